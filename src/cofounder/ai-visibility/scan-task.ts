@@ -59,15 +59,17 @@ export const startScan = (
 const begin = (ownerEmail: string, runId: string) =>
   cofounderJobs().trigger(SCAN_TASK, { ownerEmail, runId });
 
-/** Scans that ended with the process that ran them go on: what they have asked is paid for. */
-export async function resumeScans(ownerEmail: string): Promise<void> {
+/**
+ * Scans that ended with the process that ran them go on: what they have asked is paid for. Those that began
+ * later may still run, or begin meanwhile.
+ */
+export async function resumeScans(owner: string | null, startedBefore = new Date()): Promise<void> {
   const { data } = await scans()
-    .select('id, started_at')
-    .match({ owner_email: ownerEmail, status: 'running' })
-    // The first scan of this process may begin meanwhile.
-    .lt('started_at', now())
+    .select('id, owner_email, started_at')
+    .match({ status: 'running', ...(owner && { owner_email: owner }) })
+    .lt('started_at', startedBefore.toISOString())
     .order('started_at');
-  for (const { id, started_at: startedAt } of data) {
+  for (const { id, owner_email: ownerEmail, started_at: startedAt } of data) {
     if (isOfToday(startedAt)) await begin(ownerEmail, id);
     else {
       const degraded_reason = 'Orvanta was closed before this scan had ended.';

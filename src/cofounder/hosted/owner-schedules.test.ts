@@ -4,7 +4,7 @@ import { setCofounderJobRunner } from '#server/jobs.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
 import { startDueBriefings, startUpkeep } from './owner-schedules.ts';
 
-const { client, clear } = await testDatabase();
+const { client, clear } = await testDatabase('hosted');
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'a secret of this test');
 
 /** As the task service does: the same key starts nothing twice. */
@@ -62,14 +62,22 @@ test('each owner’s briefing comes once, at eight on their own clocks', async (
   ]);
 });
 
-test('what is due besides is started once an hour', async () => {
+test('what is due besides is started once an hour, and a scan that lost its process goes on', async () => {
   const { data: due } = await client
     .from('competitor_track_state')
     .select('user_app_competitor_id')
     .lte('next_track_at', '2026-01-02')
     .single();
-  for (const minute of ['05', '06']) await startUpkeep(new Date(`2026-06-02T08:${minute}:00Z`));
+  const now = new Date();
+  const began = (minutes: number) => new Date(now.getTime() - minutes * 60_000).toISOString();
+  await client.from('ai_visibility_runs').insert([
+    { owner_email: 'ida@example.com', app_id: '1', status: 'running', started_at: began(70) },
+    { owner_email: 'ben@example.com', app_id: '2', status: 'running', started_at: began(30) },
+  ]);
+  await startUpkeep(now);
+  await startUpkeep(now);
   expect([...started.values()].toSorted()).toEqual([
+    'ai-visibility-scan ida@example.com',
     'cofounder-upkeep ben@example.com',
     'cofounder-upkeep ida@example.com',
     `competitor-track-one ${due.user_app_competitor_id}`,

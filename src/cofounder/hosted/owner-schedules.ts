@@ -7,11 +7,13 @@ import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { queueDueTracks } from '../agents/competitor-tracking/due-tracks.ts';
 import { keepUp } from '../agents/upkeep.ts';
-import { startDueScans } from '../ai-visibility/scan-task.ts';
+import { resumeScans, startDueScans } from '../ai-visibility/scan-task.ts';
 import { loadActivePreferences, runSchedules } from '../automation/passes.ts';
 import { expireOldSignals } from '../automation/signals.ts';
 
 const UPKEEP_TASK = 'cofounder-upkeep';
+/** One that takes longer has lost its process. */
+const LONGEST_SCAN_MS = HOUR_MS;
 const OWNERS_AT_ONCE = 10;
 
 /** To be asked every minute. */
@@ -25,6 +27,8 @@ export async function startDueBriefings(now = new Date()): Promise<{ started: nu
 
 /** To be asked every hour. */
 export async function startUpkeep(now = new Date()): Promise<void> {
+  const lost = new Date(now.getTime() - LONGEST_SCAN_MS);
+  await optional('the rest of interrupted scans', undefined, resumeScans(null, lost));
   await optional('the AI visibility scans', undefined, startDueScans());
   await optional('looks at competitors', undefined, queueDueTracks());
   const hour = Math.floor(now.getTime() / HOUR_MS);
