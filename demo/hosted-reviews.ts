@@ -51,7 +51,12 @@ const reviews: Handlers<typeof ownedReviewRoutes> = {
   answerAppleReview: async (c, { reviewId, responseBody }) =>
     ok(c, await upsertReviewResponse(await appleAccount(c), String(reviewId), `${responseBody}`)),
   listGoogleReviews: async (c, { packageName, limit, pageToken }) => {
-    const page = { maxResults: parseNumber(limit) ?? PAGE, pageToken: trimmedText(pageToken) };
+    // Coding agents ask in Google's own words.
+    const { maxResults = limit, translationLanguage } = c.req.query();
+    const page = {
+      ...{ maxResults: parseNumber(maxResults) ?? PAGE, pageToken: trimmedText(pageToken) },
+      ...(translationLanguage && { translationLanguage }),
+    };
     return ok(c, await listReviews(await googleAccount(c), String(packageName), page));
   },
   answerGoogleReview: async (c, { packageName, reviewId, replyText }) => {

@@ -15,6 +15,7 @@ import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
 import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
+import { saveRevenueCatCredentials } from '#integrations/revenuecat/credentials.ts';
 import { createAccounts } from '#local-service/accounts.ts';
 import { keepRanksFresh } from '#local-service/followed-keywords.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
@@ -65,6 +66,7 @@ listenToParent<StartHostedService>(
       appStoreConnect,
       googlePlay,
       appleAds,
+      revenueCatKeys,
       dataForSeo,
       studioKeys,
       socialKeys,
@@ -99,6 +101,9 @@ listenToParent<StartHostedService>(
       await saveAscCredentials({ ownerEmail, ...appStoreConnect });
       await saveGooglePlayCredentials({ ownerEmail, ...googlePlay });
       await saveAppleAdsCredentials({ ownerEmail, ...appleAds });
+      for (const secretKey of revenueCatKeys) {
+        await saveRevenueCatCredentials({ ownerEmail, secretKey, additional: true });
+      }
       await fillSearchHistory(company);
       await fillGrowthPosts(company);
       keepRanksFresh();

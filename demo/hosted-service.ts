@@ -27,6 +27,8 @@ export type StartHostedService = {
   appStoreConnect: AscCredentials;
   googlePlay: { serviceAccountJson: string; reportsBucket: string };
   appleAds: AppleAdsCredentials;
+  /** One a project. */
+  revenueCatKeys: string[];
   dataForSeo: { login: string; password: string };
   studioKeys: { fal: string; elevenlabs: string };
   socialKeys: SocialCredentials;
@@ -143,6 +145,7 @@ export async function startHostedService(
     appStoreConnect: appStoreConnect.credentials,
     appleAds: appleAds.credentials,
     googlePlay: { serviceAccountJson, reportsBucket },
+    revenueCatKeys: revenueCat.projects.map(({ secretKey }) => secretKey),
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     studioKeys: { fal: fal.apiKey, elevenlabs: elevenLabs.apiKey },
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },

@@ -1,7 +1,7 @@
 /** Weeks of the App Store's searches around the company's apps, as the hosted service has measured them. */
 
 import { inChunks } from '#common/chunks.ts';
-import { timeDaysAgo } from '#common/times.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { estimateMetrics } from '#integrations/keywords/keyword-metrics.ts';
 import { rankIn, SEARCH_DEPTH } from '#integrations/keywords/keyword-search.ts';
 import { supabase } from '#server/database/client.ts';
@@ -19,10 +19,15 @@ const KNOWN_FROM = 1000;
 export const followedIn = (listings: readonly StoreListing[], category: string): StoreListing[] =>
   listings.filter(({ genre, ratings }) => genre.name === category && ratings > KNOWN_FROM);
 
+/** Adds the days since the service last ran, too. */
 export async function fillSearchHistory(company: Company): Promise<void> {
   const ranks = supabase.from('app_store_keyword_ranks');
-  const { data: known } = await ranks.select('keyword').limit(1);
-  if (known.length > 0) return;
+  const newest = ranks.select('scraped_at').order('scraped_at', { ascending: false }).limit(1);
+  const [known] = (await newest).data;
+  const age = known ? Math.floor((Date.now() - Date.parse(known.scraped_at)) / DAY_MS) : DAYS;
+  const days = Math.min(age, DAYS);
+  if (days === 0) return;
+  const now = timeDaysAgo(0);
   const listings = listingsOf(company);
   for (const category of new Set(company.apps.map((app) => app.category))) {
     const terms = searchTermsOf({ category });
@@ -40,7 +45,7 @@ export async function fillSearchHistory(company: Company): Promise<void> {
       const place = { platform: 'apple', country };
       const readings = measured.flatMap(({ keyword, search, metrics }) =>
         followed.flatMap(({ id }) =>
-          Array.from({ length: DAYS }, (_, ago) => ({
+          Array.from({ length: days }, (_, ago) => ({
             ...{ ...place, device: 'iphone', app_id: id, keyword, scraped_at: timeDaysAgo(ago) },
             rank: rankThen(rankIn(search, id), ago, `${id}|${keyword}|${country}`),
             result_count: search.resultCount,
@@ -49,9 +54,9 @@ export async function fillSearchHistory(company: Company): Promise<void> {
         ),
       );
       for (const rows of inChunks(readings, ROWS_AT_ONCE)) await ranks.insert(rows);
-      await supabase.from('app_store_keyword_stats').insert(
+      await supabase.from('app_store_keyword_stats').upsert(
         measured.map(({ keyword, metrics }) => ({
-          ...{ ...place, keyword, metrics_source: 'reference' },
+          ...{ ...place, keyword, metrics_source: 'reference', updated_at: now },
           volume_score: metrics.volumeScore,
           difficulty: metrics.difficulty,
           opportunity: metrics.opportunity,
@@ -59,18 +64,21 @@ export async function fillSearchHistory(company: Company): Promise<void> {
           top_app_rating: metrics.topAppRating,
           top_app_reviews: metrics.topAppReviews,
         })),
+        { onConflict: 'platform,country,keyword,metrics_source' },
       );
-      await supabase.from('app_store_keyword_searches').insert(
+      await supabase.from('app_store_keyword_searches').upsert(
         measured.map(({ keyword, search }) => ({
-          ...{ ...place, keyword, result_count: search.resultCount },
+          ...{ ...place, keyword, searched_at: now, result_count: search.resultCount },
           top_apps: search.apps.slice(0, 50),
         })),
+        { onConflict: 'platform,country,keyword' },
       );
-      await supabase.from('app_store_keyword_clusters').insert(
+      await supabase.from('app_store_keyword_clusters').upsert(
         terms.map((keyword) => {
           const theme = themeOf(keyword, terms);
-          return { country, keyword, cluster_id: theme, cluster_label: theme };
+          return { country, keyword, cluster_id: theme, cluster_label: theme, updated_at: now };
         }),
+        { onConflict: 'country,keyword' },
       );
     }
   }
