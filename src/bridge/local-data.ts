@@ -86,8 +86,8 @@ type SubscriptionDay = {
   trial_conversions: number;
   expired_subscriptions: number;
   billing_retries: number;
-  /** A fraction: 0.05 is five per cent, like every rate here. */
-  churn_rate: number;
+  /** A fraction: 0.05 is five per cent, like every rate here. Null where the day before is unknown. */
+  churn_rate: number | null;
 };
 
 type SubscriptionMetrics = DayWindow & {
@@ -99,8 +99,8 @@ type SubscriptionMetrics = DayWindow & {
     arr_usd: number | null;
     paying_subscribers: number;
     arpu_usd: number | null;
-    avg_churn_rate: number;
-    monthly_churn_rate: number;
+    avg_churn_rate: number | null;
+    monthly_churn_rate: number | null;
     trial_conversion_rate: number;
     new_subscriptions: number;
     canceled_subscriptions: number;
@@ -116,7 +116,7 @@ type SubscriptionMetrics = DayWindow & {
     mrr_usd: number | null;
     arpu_usd: number | null;
     paying_subscribers: number;
-    churn_rate: number;
+    churn_rate: number | null;
     new_subscriptions_30d: number;
     canceled_subscriptions_30d: number;
     trial_conversions_30d: number;

@@ -1,6 +1,6 @@
 /** An app's subscription business over some days. */
 
-import { monthlyChurn } from '#common/churn.ts';
+import { monthlyChurnPct } from '#common/churn.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   averageChurn,
@@ -31,7 +31,7 @@ export function summarizeSubscriptionDays(all: readonly SubscriptionDay[], first
     totals: {
       ...totals,
       netSubs: netSubscribers,
-      churnPctPerMonth: rounded(monthlyChurn(averageChurn(rows)) * 100, 1),
+      churnPctPerMonth: monthlyChurnPct(averageChurn(rows)),
       trialConversionPct:
         totals.trialStarts > 0
           ? rounded((totals.trialConversions / totals.trialStarts) * 100, 2)

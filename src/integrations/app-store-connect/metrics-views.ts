@@ -12,6 +12,7 @@ import {
   isAscAcquisitionSource,
   toNumber,
 } from './sales-reports.ts';
+import { averageChurn } from './subscription-totals.ts';
 
 type AscAppMeta = ReadonlyMap<string, { name?: string | null; iconUrl?: string | null }>;
 
@@ -255,8 +256,8 @@ type SubscriptionFigures = {
   mrr_usd: number | null;
   arpu_usd: number | null;
   paying_subscribers: number;
-  /** A fraction: 0.05 is five per cent. */
-  churn_rate: number;
+  /** A fraction: 0.05 is five per cent. Null where the day before is unknown. */
+  churn_rate: number | null;
 };
 
 type SubscriptionDay = SubscriptionFigures &
@@ -280,8 +281,8 @@ export type AscSubscriptionMetrics = {
     paying_subscribers: number;
     arpu_usd: number | null;
     /** Of a day. */
-    avg_churn_rate: number;
-    monthly_churn_rate: number;
+    avg_churn_rate: number | null;
+    monthly_churn_rate: number | null;
     trial_conversion_rate: number;
   } & Record<(typeof TOTALLED_EVENTS)[number], number>;
   apps: (SubscriptionFigures & {
@@ -327,13 +328,14 @@ export function buildSubscriptionMetrics(input: {
       mrr_usd: pricedDay ? rounded(toNumber(pricedDay.mrr_usd), 2) : null,
       arpu_usd: pricedDay ? rounded(toNumber(pricedDay.arpu_usd), 4) : null,
       paying_subscribers: toNumber(latest?.paying_subscribers),
-      churn_rate: rounded(toNumber(latest?.churn_rate), 6),
+      churn_rate: latest ? averageChurn([latest]) : null,
       new_subscriptions_30d: sum(ofApp, 'new_subscriptions'),
       canceled_subscriptions_30d: sum(ofApp, 'canceled_subscriptions'),
       trial_conversions_30d: sum(ofApp, 'trial_conversions'),
     };
   });
   const events = sums(series, TOTALLED_EVENTS);
+  const churn = averageChurn(series);
   return {
     from,
     to,
@@ -344,8 +346,8 @@ export function buildSubscriptionMetrics(input: {
       arr_usd: mrr === null ? null : rounded(mrr * 12, 2),
       paying_subscribers: series.at(-1)?.paying_subscribers ?? 0,
       arpu_usd: last?.arpu_usd ?? unknown,
-      avg_churn_rate: meanChurn(series),
-      monthly_churn_rate: rounded(monthlyChurn(meanChurn(series)), 4),
+      avg_churn_rate: churn,
+      monthly_churn_rate: churn === null ? null : rounded(monthlyChurn(churn), 4),
       trial_conversion_rate: rounded(share(events.trial_conversions, events.trial_starts), 4),
       ...events,
     },
@@ -363,17 +365,8 @@ function subscriptionDay(metric_date: string, rows: readonly SubscriptionDay[]) 
     arpu_usd: mrr === null ? null : rounded(share(mrr, paying), 4),
     paying_subscribers: paying,
     ...sums(rows, ASC_SUBSCRIPTION_EVENTS),
-    churn_rate: meanChurn(rows),
+    churn_rate: averageChurn(rows),
   };
-}
-
-/** An app with more subscribers weighs more. */
-function meanChurn(rows: readonly SubscriptionFigures[]): number {
-  const lost = rows.reduce(
-    (total, row) => total + toNumber(row.paying_subscribers) * toNumber(row.churn_rate),
-    0,
-  );
-  return rounded(share(lost, sum(rows, 'paying_subscribers')), 6);
 }
 
 // Arithmetic over rows whose numbers may be texts

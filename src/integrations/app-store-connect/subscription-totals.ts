@@ -48,12 +48,16 @@ export function subscriptionTotals(rows: readonly SubscriptionDay[], first: stri
   };
 }
 
-/** A day's share, where days with more subscribers count more. */
-export function averageChurn(days: readonly SubscriptionDay[]): number {
+/** A day's share, where rows with more subscribers count more. Null while no row knows its own. */
+export function averageChurn(
+  rows: readonly Pick<SubscriptionDay, 'churn_rate' | 'paying_subscribers'>[],
+): number | null {
+  const known = rows.filter((row) => row.churn_rate != null);
+  if (known.length === 0) return null;
   let [churned, subscribers] = [0, 0];
-  for (const { churn_rate: rate, paying_subscribers: paying } of days) {
-    churned += (rate ?? 0) * (paying ?? 0);
-    subscribers += paying ?? 0;
+  for (const { churn_rate: rate, paying_subscribers: paying } of known) {
+    churned += Number(rate) * Number(paying ?? 0);
+    subscribers += Number(paying ?? 0);
   }
   return subscribers > 0 ? rounded(churned / subscribers, 6) : 0;
 }

@@ -29,7 +29,7 @@ export type SubscriptionMetricsSummary = {
   payingSubscribers: number;
   arpuUsd: number;
   churnRateLatest: number | null;
-  avgChurnPct30d: number;
+  avgChurnPct30d: number | null;
   totals30d: {
     newSubscriptions: number;
     canceledSubscriptions: number;

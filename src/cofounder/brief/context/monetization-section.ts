@@ -1,6 +1,6 @@
 /** What a briefing's model reads about the app's money, and how it may speak of it. */
 
-import { monthlyChurn } from '#common/churn.ts';
+import { monthlyChurnPct } from '#common/churn.ts';
 import { grouped } from '#common/figures.ts';
 import type {
   AscMetricsSummary,
@@ -66,7 +66,8 @@ function subscriptionLines(
   }
   const { windowDays, mrrDeltaPct, churnRateLatest, totals30d } = metrics;
   const mrrChange = signed(mrrDeltaPct, percent(mrrDeltaPct, 1));
-  const churn = churnRateLatest === null ? 'N/A' : percent(churnRateLatest, 2);
+  const daily = (churn: number | null) => (churn === null ? 'N/A' : percent(churn, 2));
+  const monthly = monthlyChurnPct(metrics.avgChurnPct30d);
   const { trialStarts, trialConversions, trialConversionPct } = totals30d;
   const trialRate = trialConversionPct === null ? 'N/A' : percent(trialConversionPct, 1);
   return [
@@ -74,7 +75,7 @@ function subscriptionLines(
       ? "App Store-only subscription metrics (net proceeds, iOS only — NOT this product's MRR or subscriber count; use them only for iOS churn and trials):"
       : 'ASC subscription metrics (paying subscribers — use these for "subs" / MRR):',
     `Latest (${metrics.latestDate}): MRR $${grouped(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago) | Paying subs ${grouped(metrics.payingSubscribers)} | ARPU $${metrics.arpuUsd.toFixed(2)}`,
-    `Churn: ${percent(monthlyChurn(metrics.avgChurnPct30d), 1)} a month | latest day ${churn} | average day ${percent(metrics.avgChurnPct30d, 2)}`,
+    `Churn: ${monthly === null ? 'N/A' : `${monthly.toFixed(1)}%`} a month | latest day ${daily(churnRateLatest)} | average day ${daily(metrics.avgChurnPct30d)}`,
     `${windowDays}d trials: ${trialStarts} starts, ${trialConversions} conversions (${trialRate})`,
     'trial_starts=0 does NOT mean "no IAP" — it only means no trials started in this window.',
   ];

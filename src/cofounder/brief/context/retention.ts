@@ -1,6 +1,6 @@
 /** How an app keeps its subscribers, and whether they have begun to leave. */
 
-import { monthlyChurn } from '#common/churn.ts';
+import { monthlyChurnPct } from '#common/churn.ts';
 import type { Retention } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
@@ -58,7 +58,7 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
     churnRatePct: percentOf(metrics.churnRateLatest),
     churnDay: metrics.latestDate,
     avgChurnPct30d: percentOf(metrics.avgChurnPct30d),
-    monthlyChurnPct: rounded(monthlyChurn(metrics.avgChurnPct30d) * 100, 1),
+    monthlyChurnPct: monthlyChurnPct(metrics.avgChurnPct30d),
     trialConversionPct: percentOf(totals.trialConversionPct),
     payingSubscribers: metrics.payingSubscribers,
     netSubscribers30d: totals.netSubscribers,

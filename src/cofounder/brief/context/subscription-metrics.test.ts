@@ -38,7 +38,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
     reactivated_subscriptions: 0,
     trial_starts: 0,
     trial_conversions: 0,
-    churn_rate: null,
+    churn_rate: 0,
     ...figures,
   });
   await client

@@ -181,7 +181,7 @@ export function computeEconomics(
 
 /** In months; 0 where nobody has left yet, since nothing tells then how long people stay. */
 function lifetimeOf({ avgChurnPct30d: daily }: NonNullable<MoneyFigures['subscriptions']>): number {
-  const monthly = monthlyChurn(daily);
+  const monthly = monthlyChurn(daily ?? 0);
   return monthly > 0 ? Math.min(1 / monthly, MAX_LIFETIME_MONTHS) : 0;
 }
 

@@ -49,7 +49,7 @@ test('churn is who left since the day before, whatever they had switched off', (
   const churn = rows
     .readAscSubscriptionMetrics('2026-01-01', '2026-01-31', '1')
     .map((row) => row.churn_rate);
-  expect(churn).toEqual([0, 0.05, 0]);
+  expect(churn).toEqual([null, 0.05, null]);
 });
 
 test('apps that could not be fetched keep their visits', () => {

@@ -34,17 +34,14 @@ const SALES_COLUMNS = [
 const COUNTRY_COLUMNS = ['app_apple_id', 'metric_date', 'country', 'downloads', 'revenue'] as const;
 
 const SUBSCRIPTION_AMOUNTS = ['mrr_usd', 'arpu_usd'] as const;
-const SUBSCRIPTION_COUNTS = [
-  'paying_subscribers',
-  ...ASC_SUBSCRIPTION_EVENTS,
-  'churn_rate',
-] as const;
+const SUBSCRIPTION_COUNTS = ['paying_subscribers', ...ASC_SUBSCRIPTION_EVENTS] as const;
 
 const SUBSCRIPTION_COLUMNS = [
   'app_apple_id',
   'metric_date',
   ...SUBSCRIPTION_AMOUNTS,
   ...SUBSCRIPTION_COUNTS,
+  'churn_rate',
 ] as const;
 
 const ENGAGEMENT_MEASURES = [
@@ -199,8 +196,8 @@ export function noteMissingAscDays(
 }
 
 /**
- * Churn: who left on a day, among those who paid on the one before. No event tells of all that leave, so
- * they are those who are missing at its end though nobody has counted them out.
+ * Churn: who left on a day, among those who paid on the one before; unknown where that one is. No event
+ * tells of all that leave, so they are those who are missing at its end though nobody has counted them out.
  */
 function recomputeChurn(db: DatabaseSync): void {
   db.exec(
@@ -209,15 +206,18 @@ function recomputeChurn(db: DatabaseSync): void {
          before.paying_subscribers + now.new_subscriptions + now.trial_conversions
            + now.reactivated_subscriptions - now.paying_subscribers AS gone
        FROM asc_subscription_metrics_daily AS now
-       JOIN asc_subscription_metrics_daily AS before
+       LEFT JOIN asc_subscription_metrics_daily AS before
          ON before.app_apple_id = now.app_apple_id
          AND before.metric_date = DATE(now.metric_date, '-1 day')
+     ), rates AS (
+       SELECT app_apple_id, metric_date,
+         CASE WHEN paid > 0 THEN MAX(MIN(gone * 1.0 / paid, 1), 0) WHEN paid = 0 THEN 0 END AS rate
+       FROM days
      )
-     UPDATE asc_subscription_metrics_daily AS row
-     SET churn_rate =
-       CASE WHEN days.paid > 0 THEN MAX(MIN(days.gone * 1.0 / days.paid, 1), 0) ELSE 0 END
-     FROM days
-     WHERE days.app_apple_id = row.app_apple_id AND days.metric_date = row.metric_date`,
+     UPDATE asc_subscription_metrics_daily AS row SET churn_rate = rates.rate
+     FROM rates
+     WHERE rates.app_apple_id = row.app_apple_id AND rates.metric_date = row.metric_date
+       AND row.churn_rate IS NOT rates.rate`,
   );
 }
 

@@ -39,7 +39,7 @@ CREATE TABLE IF NOT EXISTS asc_subscription_metrics_daily (
   trial_conversions INTEGER NOT NULL DEFAULT 0,
   expired_subscriptions INTEGER NOT NULL DEFAULT 0,
   billing_retries INTEGER NOT NULL DEFAULT 0,
-  churn_rate REAL NOT NULL DEFAULT 0,
+  churn_rate REAL,
   PRIMARY KEY (app_apple_id, metric_date)
 );
 
@@ -77,7 +77,7 @@ export const appStoreDb = () => getDb('app_store_connect', createTables);
 
 function createTables(db: DatabaseSync): void {
   db.exec(TABLES);
-  for (const column of ['mrr_usd', 'arpu_usd']) {
+  for (const column of ['mrr_usd', 'arpu_usd', 'churn_rate']) {
     allowUnknown(db, 'asc_subscription_metrics_daily', column);
   }
   for (const table of TABLES_BY_DAY) {
@@ -85,7 +85,7 @@ function createTables(db: DatabaseSync): void {
   }
 }
 
-/** Stores of earlier versions took an amount that nobody knew for 0. */
+/** Stores of earlier versions took what nobody knew for 0. */
 function allowUnknown(db: DatabaseSync, table: string, column: string): void {
   const isFilled = db
     .prepare('SELECT 1 FROM pragma_table_info(?) WHERE name = ? AND "notnull"')
