@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { lastDaysIn } from '#common/meta-ads-reading.ts';
+import { lastDaysIn } from '#common/time-zones.ts';
 import { createCompany } from '../demo/company.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { type SocialAccount, spendOf } from '../demo/paid-social.ts';

@@ -1,6 +1,9 @@
 import type { Instance } from './harness.ts';
 
-/** Names a user to the co-founder on this machine, which leaves the signature to the hosted service. */
+/**
+ * Names a user to the co-founder on this machine, which leaves the signature to the hosted service. Not for
+ * an instance whose page is signed in: the co-founder serves one user, and a second one cuts off the first.
+ */
 export function accessTokenOf(email: string): string {
   const claims = { sub: '00000000-0000-4000-8000-000000000001', email };
   return `.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.`;

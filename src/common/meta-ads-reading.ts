@@ -10,9 +10,8 @@ import {
 } from './ads-payloads.ts';
 import { type MetaInsightsLevel, type MetaPage, metaAdsRoutes } from './api/ad-networks.ts';
 import type { AskApi } from './api/route.ts';
-import { addDays, type DayWindow } from './days.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from './loose-values.ts';
-import { localDay } from './time-zones.ts';
+import { lastDaysIn } from './time-zones.ts';
 
 export type MetaLevel = MetaInsightsLevel;
 
@@ -26,12 +25,6 @@ export const META_LEVELS = Object.keys(LISTS) as MetaLevel[];
 
 export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'> &
   Partial<Pick<MetaAdAccount, 'timezone_name' | 'unitsPerDollar'>>;
-
-/** The last complete ones where the ad account is. */
-export const lastDaysIn = (timeZone: string | null | undefined, days: number): DayWindow => {
-  const today = localDay(new Date(), timeZone);
-  return { from: addDays(today, -days), to: addDays(today, -1) };
-};
 
 /** Those that the owner works with. */
 export async function readMetaAccounts(ask: AskApi): Promise<MetaAccount[]> {

@@ -1,5 +1,7 @@
 /** Days and names of the time zones that owners live in. */
 
+import { addDays, type DayWindow } from './days.ts';
+
 export function isTimeZone(name: string): boolean {
   try {
     new Intl.DateTimeFormat('en-US', { timeZone: name });
@@ -19,6 +21,12 @@ export function knownTimeZone(timeZone: string | null | undefined): string {
 export function localDay(time: Date, timeZone: string | null | undefined): string {
   // Sweden writes its dates in this form.
   return time.toLocaleDateString('sv-SE', { timeZone: knownTimeZone(timeZone) });
+}
+
+/** The last complete ones there: ad networks count the days of the account. */
+export function lastDaysIn(timeZone: string | null | undefined, days: number): DayWindow {
+  const today = localDay(new Date(), timeZone);
+  return { from: addDays(today, -days), to: addDays(today, -1) };
 }
 
 /** Each takes long to make, and whoever looks for a day asks it thousands of times. */

@@ -1,13 +1,14 @@
 /** What ads on Meta and TikTok cost and brought lately, as blocks of the agent's context. */
 
 import type { AdNetwork, MetaAdsConnection } from '#common/ad-connections.ts';
-import { addDays, isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
 import { grouped, sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
 import { clipText } from '#common/short-text.ts';
+import { lastDaysIn } from '#common/time-zones.ts';
 import { loadOwnerAppListingsStrict } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { listingGroupKey } from '#server/product-groups.ts';
@@ -60,21 +61,26 @@ const MONTH = 30;
 /** The apps of one owner are briefed one after the other. */
 const CACHE_MS = 30 * 60_000;
 
-const yesterday = () => isoDaysAgo(1);
+/** The last day that is complete where the account is, and not after the last one that counts. */
+function lastDayOf(timeZone: string | null, to?: string): string {
+  const yesterday = lastDaysIn(timeZone, 1).to;
+  return to && to < yesterday ? to : yesterday;
+}
 
 /** So many complete days up to that one. */
 const windowOf = (days: number, to: string) => [addDays(to, 1 - days), to] as const;
 
-/** One for each ad account that promotes the app. `to` is the last day that counts. */
+/** One for each ad account that promotes the app. No day after the last one counts. */
 export async function collectMetaAdsSummaries(
   request: MetaAdsScopeRequest,
-  to = yesterday(),
+  lastDay?: string,
 ): Promise<AdNetworkSummary[]> {
   const token = await getMetaAdsConnectionFull(request.ownerEmail);
   if (!token) return [];
   const accounts = await getChosenMetaAdAccounts(request.ownerEmail);
   const summaries = await Promise.all(
-    accounts.map(async ({ id: adAccountId, name, currency }) => {
+    accounts.map(async ({ id: adAccountId, name, currency, timezone_name: timeZone }) => {
+      const to = lastDayOf(timeZone, lastDay);
       const [month, week, scopeInputs] = await Promise.all([
         metaCampaigns(token, adAccountId, MONTH, to),
         metaCampaigns(token, adAccountId, WEEK, to),
@@ -97,17 +103,23 @@ export async function collectMetaAdsSummaries(
 }
 
 /** Of 30 days, for whatever it was: campaigns of no app among it. Null where nobody knows it in dollars. */
-export async function metaSpendOfCompany(ownerEmail: string, to: string): Promise<number | null> {
+export async function metaSpendOfCompany(
+  ownerEmail: string,
+  lastDay: string,
+): Promise<number | null> {
   const token = await getMetaAdsConnectionFull(ownerEmail);
   if (!token) return null;
   const spends = await Promise.all(
-    (await getChosenMetaAdAccounts(ownerEmail)).map(async ({ id, currency }) => {
-      const spend = sumOf(
-        (await metaCampaigns(token, id, MONTH, to)).map((row) => metaCampaignTotal(row).spend),
-      );
-      const dollars = await inDollars(currency ?? '');
-      return dollars.currency === 'USD' ? dollars.amountOf(spend) : null;
-    }),
+    (await getChosenMetaAdAccounts(ownerEmail)).map(
+      async ({ id, currency, timezone_name: timeZone }) => {
+        const to = lastDayOf(timeZone, lastDay);
+        const spend = sumOf(
+          (await metaCampaigns(token, id, MONTH, to)).map((row) => metaCampaignTotal(row).spend),
+        );
+        const dollars = await inDollars(currency ?? '');
+        return dollars.currency === 'USD' ? dollars.amountOf(spend) : null;
+      },
+    ),
   );
   return sumOfKnown(spends);
 }
@@ -148,11 +160,13 @@ export function metaCampaignTotal(row: LooseRecord): CampaignTotal {
 /** Nobody can tell which app a campaign there promotes. */
 export async function collectTikTokAdsSummaries(
   ownerEmail: string,
-  to = yesterday(),
+  lastDay?: string,
 ): Promise<AdNetworkSummary[]> {
   const token = await getTikTokAdsConnectionFull(ownerEmail);
   if (!token) return [];
-  const { advertiser_id: advertiserId, name, currency } = await resolveTikTokAdvertiser(token);
+  const advertiser = await resolveTikTokAdvertiser(token);
+  const { advertiser_id: advertiserId, name, currency } = advertiser;
+  const to = lastDayOf(advertiser.timezone, lastDay);
   const campaigns = (days: number) => {
     const [from] = windowOf(days, to);
     const key = `tiktok-ads-campaigns:${ownerEmail}:${advertiserId}:${from}:${to}`;

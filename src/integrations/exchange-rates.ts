@@ -80,6 +80,13 @@ export async function getUsdRatesForSync(date: string): Promise<UsdRates> {
   return { USD: 1 };
 }
 
+/** How many units of a currency a dollar bought yesterday; null where nobody knows. */
+export async function unitsPerDollar(currency: string | null | undefined): Promise<number | null> {
+  const code = currency?.toUpperCase();
+  if (!code || code === 'USD') return code ? 1 : null;
+  return (await getUsdRatesForSync(isoDaysAgo(1)))[code] ?? null;
+}
+
 /** By yesterday's rate; where nobody knows one, amounts stay in their own currency. */
 export async function inDollars(currency: string) {
   const rates = currency === 'USD' ? { USD: 1 } : await getUsdRatesForSync(isoDaysAgo(1));

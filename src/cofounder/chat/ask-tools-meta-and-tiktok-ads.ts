@@ -6,14 +6,17 @@ import type { MetaAdAccount, MetaAdsConnection } from '#common/ad-connections.ts
 import {
   type AdsPerformanceRow,
   type AdsTotals,
+  inDollars,
   mapMetaInsightsToAdsPayload,
 } from '#common/ads-payloads.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import type { DayWindow } from '#common/days.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { metaBudgetText } from '#common/meta-budgets.ts';
 import { per } from '#common/per.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
+import { lastDaysIn } from '#common/time-zones.ts';
+import { unitsPerDollar } from '#integrations/exchange-rates.ts';
 import {
   classifyMetaObjectForApp,
   formatMetaAdsScopeNote,
@@ -46,6 +49,7 @@ import { periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
+type Account = Pick<MetaAdAccount, 'id' | 'currency' | 'timezone_name'>;
 
 const ALL_APPS = 'all';
 
@@ -54,9 +58,9 @@ const appInput = z
   .optional()
   .describe('The app that they promote, or "all"; the current app when left out.');
 
-/** Both platforms are asked themselves, which know every complete day. */
-const windowOf = (period: PeriodQuery): DayWindow =>
-  daysOf({ from: '', to: isoDaysAgo(1) }, periodOf(period));
+/** Both platforms are asked themselves, which know every day that is complete where the account is. */
+const windowOf = (period: PeriodQuery, timeZone: string | null): DayWindow =>
+  daysOf({ from: '', to: lastDaysIn(timeZone, 1).to }, periodOf(period));
 
 const limitInput = (most: number) => z.number().int().min(1).max(most).default(50);
 
@@ -66,16 +70,17 @@ const limitInput = (most: number) => z.number().int().min(1).max(most).default(5
 export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {
   const ofEachAccount = async <Answer>(
     appId: string | undefined,
-    read: (token: MetaAdsConnection, adAccountId: string) => Promise<LooseRecord[]>,
-    answer: (rows: LooseRecord[], account: Pick<MetaAdAccount, 'currency'>) => Answer,
+    read: (token: MetaAdsConnection, account: Account) => Promise<LooseRecord[]>,
+    answer: (rows: LooseRecord[], account: Account) => Answer | Promise<Answer>,
   ) => {
     const token = await requireMetaAds(ownerEmail);
     const accounts = await getChosenMetaAdAccounts(ownerEmail);
     return Promise.all(
       accounts.map(async (account) => {
         const { id: adAccountId, name: adAccountName } = account;
-        const found = await rowsOfApp(appId, token, adAccountId, await read(token, adAccountId));
-        return { adAccountId, adAccountName, scope: found.scope, ...answer(found.rows, account) };
+        const found = await rowsOfApp(appId, token, adAccountId, await read(token, account));
+        const figures = await answer(found.rows, account);
+        return { adAccountId, adAccountName, scope: found.scope, ...figures };
       }),
     );
   };
@@ -105,7 +110,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
       execute: async ({ appId, limit }) => ({
         adAccounts: await ofEachAccount(
           appId,
-          (token, id) => readAllPages((page) => listMetaCampaigns(token, id, page)),
+          (token, { id }) => readAllPages((page) => listMetaCampaigns(token, id, page)),
           (campaigns, { currency }) => ({
             count: campaigns.length,
             campaigns: campaigns.slice(0, limit).map((campaign) => ({
@@ -133,20 +138,23 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
         limit: limitInput(200),
       }),
       execute: async ({ appId, level, campaignId, limit, ...period }) => {
-        const window = windowOf(period);
-        const range = { since: window.from, until: window.to };
         const adAccounts = await ofEachAccount(
           appId,
-          (token, id) =>
-            readAllPages((page) =>
-              getMetaInsights(token, 'ad_account', id, { level, ...range, ...page }),
-            ),
-          (insights) => {
+          (token, { id, timezone_name: timeZone }) => {
+            const { from: since, to: until } = windowOf(period, timeZone);
+            return readAllPages((page) =>
+              getMetaInsights(token, 'ad_account', id, { level, since, until, ...page }),
+            );
+          },
+          async (insights, { currency, timezone_name: timeZone }) => {
+            const window = windowOf(period, timeZone);
             const data = insights.filter((row) => !campaignId || row.campaign_id === campaignId);
-            return performance(mapMetaInsightsToAdsPayload({ data }, level, window), limit);
+            const payload = mapMetaInsightsToAdsPayload({ data }, level, window);
+            const dollars = inDollars(payload, await unitsPerDollar(currency));
+            return { window, ...performance(dollars, limit) };
           },
         );
-        return { window, level, adAccounts };
+        return { level, adAccounts };
       },
     }),
   };
@@ -235,7 +243,7 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
       execute: async ({ advertiserId: named, level, limit, ...period }) => {
         const token = await requireTikTokAds(ownerEmail);
         const advertiser = await resolveTikTokAdvertiser(token, named);
-        const window = windowOf(period);
+        const window = windowOf(period, advertiser.timezone);
         const { advertiser_id: advertiserId, name: advertiserName, currency } = advertiser;
         const found = await getTikTokAdsPerformance({
           ...{ token, advertiserId, level, currency },

@@ -72,9 +72,9 @@ export const tiktokAdsRoutes = {
     'PUT',
     '/connect/tiktok-ads/advertisers/selection',
   ),
-  /** Of the advertiser in use unless one is named. */
+  /** Of so many complete days where the advertiser is: the one in use unless one is named. */
   getPerformance: coreRoute<
-    { level: string; from: string; to: string; advertiserId?: string },
+    { level: string; days: number; advertiserId?: string },
     TikTokPerformance
   >()('GET', '/connect/tiktok-ads/performance'),
 };

@@ -234,7 +234,7 @@ export async function getStoredMetaAdAccounts(ownerEmail: string): Promise<MetaA
 /** Those that the owner works with; there must be one. */
 export async function getChosenMetaAdAccounts(
   ownerEmail: string,
-): Promise<Pick<MetaAdAccount, 'id' | 'name' | 'currency'>[]> {
+): Promise<Pick<MetaAdAccount, 'id' | 'name' | 'currency' | 'timezone_name'>[]> {
   const [status, stored] = await Promise.all([
     getMetaAdsConnectionStatus(ownerEmail),
     getStoredMetaAdAccounts(ownerEmail),
@@ -245,7 +245,12 @@ export async function getChosenMetaAdAccounts(
     throw invalidInput('META_AD_ACCOUNT_REQUIRED', message);
   }
   return chosen.map(
-    (account) => stored.find(({ id }) => id === account.id) ?? { ...account, currency: null },
+    (account) =>
+      stored.find(({ id }) => id === account.id) ?? {
+        ...account,
+        currency: null,
+        timezone_name: null,
+      },
   );
 }
 

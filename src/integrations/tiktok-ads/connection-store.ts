@@ -208,7 +208,7 @@ export async function getStoredTikTokAdvertisers(ownerEmail: string): Promise<Ti
 export async function resolveTikTokAdvertiser(
   { ownerEmail, defaultAdvertiserId }: TikTokAdsConnection,
   named?: string,
-): Promise<Pick<TikTokAdvertiser, 'advertiser_id' | 'name' | 'currency'>> {
+): Promise<Pick<TikTokAdvertiser, 'advertiser_id' | 'name' | 'currency' | 'timezone'>> {
   const id = named?.trim() || defaultAdvertiserId;
   if (!id) {
     const message = 'No TikTok advertiser is selected. Pick one in Settings → Connections.';
@@ -216,7 +216,7 @@ export async function resolveTikTokAdvertiser(
   }
   const stored = await getStoredTikTokAdvertisers(ownerEmail);
   const known = stored.find((advertiser) => advertiser.advertiser_id === id);
-  return known ?? { advertiser_id: id, name: null, currency: null };
+  return known ?? { advertiser_id: id, name: null, currency: null, timezone: null };
 }
 
 /** Takes them as TikTok lists them. */

@@ -6,7 +6,7 @@ import {
   mapTikTokPerformanceToAdsPayload,
   mergeTikTokAdsPayloads,
 } from '#common/ads-payloads.ts';
-import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { addDays, type DayWindow } from '#common/days.ts';
 import {
   fieldsOf,
   type LooseRecord,
@@ -14,6 +14,7 @@ import {
   pickString,
 } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
+import { lastDaysIn } from '#common/time-zones.ts';
 import {
   DIMENSION_BY_LEVEL,
   getTikTokIntegratedReport,
@@ -49,8 +50,9 @@ type TikTokPerformanceOptions = Partial<DayWindow> & {
   token: TikTokAdsToken;
   advertiserId: string;
   level?: TikTokLevel;
-  /** So many complete days, where `from` and `to` aren't both given. */
+  /** So many complete days where the advertiser is, unless `from` and `to` are both given. */
   days?: number;
+  timeZone?: string | null;
   /** The advertiser's own. */
   currency?: string | null;
   limit?: number;
@@ -114,9 +116,9 @@ export async function getTikTokAdsPerformance(
 /** Added up anew when the windows are joined. */
 const NO_TOTALS = {} as AdsTotals;
 
-function resolveWindow({ from, to, days = DAYS }: Partial<DayWindow> & { days?: number }) {
+function resolveWindow({ from, to, days = DAYS, timeZone }: TikTokPerformanceOptions): DayWindow {
   if (from && to) return { from, to };
-  return { from: isoDaysAgo(Math.min(Math.max(Math.trunc(days), 1), MAX_DAYS)), to: isoDaysAgo(1) };
+  return lastDaysIn(timeZone, Math.min(Math.max(Math.trunc(days) || DAYS, 1), MAX_DAYS));
 }
 
 /** In their order, as long as a report may be. */

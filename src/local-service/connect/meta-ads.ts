@@ -2,9 +2,8 @@
 
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
 import type { MetaInsightsLevel, metaAdsRoutes } from '#common/api/ad-networks.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
-import { getUsdRatesForSync } from '#integrations/exchange-rates.ts';
+import { unitsPerDollar } from '#integrations/exchange-rates.ts';
 import {
   deleteMetaAdsConnection,
   getMetaAdsConnectionStatus,
@@ -57,13 +56,11 @@ export const metaAds: Handlers<typeof metaAdsRoutes> = {
   },
   listStoredAdAccounts: async (c) => {
     const accounts = await getStoredMetaAdAccounts(ownerOf(c));
-    const isForeign = accounts.some(({ currency }) => currency && currency !== 'USD');
-    const rates = isForeign ? await getUsdRatesForSync(isoDaysAgo(1)) : { USD: 1 };
-    const rateOf = (currency: string | null) => rates[currency?.toUpperCase() ?? ''] ?? null;
-    return ok(
-      c,
-      accounts.map((account) => ({ ...account, unitsPerDollar: rateOf(account.currency) })),
-    );
+    const priced = accounts.map(async (account) => ({
+      ...account,
+      unitsPerDollar: await unitsPerDollar(account.currency),
+    }));
+    return ok(c, await Promise.all(priced));
   },
   selectAdAccounts: async (c, { adAccountIds, preferredDefaultId }) => {
     const ids = asArray(adAccountIds).map(String);

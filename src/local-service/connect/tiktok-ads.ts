@@ -70,7 +70,7 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
     await setDefaultTikTokAdvertiser(ownerEmail, chosen.advertiser_id);
     return ok(c, await getTikTokAdsConnectionStatus(ownerEmail));
   },
-  getPerformance: async (c, { level, from, to, advertiserId }) => {
+  getPerformance: async (c, { level, days, advertiserId }) => {
     const connection = await requireTikTokAds(ownerOf(c));
     const asked = trimmedText(advertiserId) ?? undefined;
     const advertiser = await resolveTikTokAdvertiser(connection, asked);
@@ -78,8 +78,8 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
       token: connection,
       advertiserId: advertiser.advertiser_id,
       level: level as TikTokLevel,
-      from: String(from),
-      to: String(to),
+      days: Number(days),
+      timeZone: advertiser.timezone,
       currency: advertiser.currency,
     });
     return ok(c, performance);

@@ -9,7 +9,6 @@ import {
   mergeAccountPayloads,
 } from '#common/ads-payloads.ts';
 import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { sumOf } from '#common/figures.ts';
 import { type MetaLevel, readMetaAccounts, readMetaLevel } from '#common/meta-ads-reading.ts';
@@ -93,8 +92,7 @@ async function readLive(
   const { connected } = await callApi<object, { connected: boolean }>(getStatus, {});
   if (!connected) return null;
   if (network === 'meta_ads') return readMeta(level as MetaLevel, days);
-  const range = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
-  const performance = await callApi(tiktokAdsRoutes.getPerformance, { ...range, level });
+  const performance = await callApi(tiktokAdsRoutes.getPerformance, { days, level });
   return mapTikTokPerformanceToAdsPayload(performance, level);
 }
 

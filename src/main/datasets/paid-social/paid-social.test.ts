@@ -4,7 +4,7 @@ import path from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CoreApiRequest } from '#common/main-process-questions.ts';
-import { lastDaysIn } from '#common/meta-ads-reading.ts';
+import { lastDaysIn } from '#common/time-zones.ts';
 import { connectApi } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';

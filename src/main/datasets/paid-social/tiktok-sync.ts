@@ -3,7 +3,6 @@
 import { mapTikTokPerformanceToAdsPayload } from '#common/ads-payloads.ts';
 import { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { counted } from '#common/counted.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import type { SyncResult } from '#main/datasets/syncs.ts';
 import { askConnectApi, SYNC_DAYS } from './connect-api.ts';
@@ -21,12 +20,11 @@ export async function syncTikTokAds(): Promise<SyncResult> {
       'TikTok Ads is connected, but no default advertiser is selected. Reconnect TikTok Ads or choose a default advertiser in Ads integrations.',
     );
   }
-  const range = { from: isoDaysAgo(SYNC_DAYS), to: isoDaysAgo(1) };
   const advance = countProgress('TikTok Ads', LEVELS.length, 'list');
   let rows = 0;
   for (const level of LEVELS) {
     const performance = await ask(tiktokAdsRoutes.getPerformance, {
-      ...range,
+      days: SYNC_DAYS,
       level,
       advertiserId,
     });
