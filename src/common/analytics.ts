@@ -3,6 +3,7 @@
  * what is asked of it.
  */
 
+import type { DayWindow } from './days.ts';
 import type { StorePlatform } from './store-platform.ts';
 
 export const ANALYTICS_RANGES = ['today', '7d', '30d'] as const;
@@ -349,8 +350,11 @@ export type RoasSeriesPoint = {
 export type RoasReport = {
   level: RoasLevel;
   range: string;
+  /** Of the installs and the revenue. */
   since: string;
   until: string;
+  /** Of what Apple Ads cost. */
+  spendDays: DayWindow;
   channel: 'apple_search_ads';
   /** Whether installs and revenue are known at this level. */
   sdkJoin: boolean;

@@ -6,6 +6,7 @@ import {
   ANALYTICS_RANGES,
   type AnalyticsDashboard,
   type BreakdownRow,
+  type RoasReport,
   type SmartLinkStats,
   USER_STATUSES,
   type UserDetail,
@@ -153,14 +154,18 @@ export function buildAnalyticsReadTools(ctx: Pick<AskToolContext, 'ownerEmail' |
     analytics_roas: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What Apple Search Ads cost beside the installs and revenue that the SDK saw of them, by campaign, ad group or keyword: cost per install, revenue of the first days, and a daily series. TikTok and Meta campaigns come with the smart links that carry their ids.',
+        'What Apple Search Ads cost beside the installs that the SDK saw of them and what those new customers paid so far, by campaign, ad group or keyword: cost per install, revenue of the first days, and a daily series. What ads earn in all, their ROAS, is in apple_ads_profitability. TikTok and Meta campaigns come with the smart links that carry their ids.',
       inputSchema: z.object({
         range,
         level: z.enum(['campaign', 'adgroup', 'keyword']).default('campaign'),
         app_id,
       }),
       execute: (input) =>
-        orReason(linkOf(input.app_id).then((link) => getRoas(link, input.range, input.level))),
+        orReason(
+          linkOf(input.app_id)
+            .then((link) => getRoas(link, input.range, input.level))
+            .then(ofNewCustomers),
+        ),
     }),
 
     analytics_anomalies: tool({
@@ -170,6 +175,24 @@ export function buildAnalyticsReadTools(ctx: Pick<AskToolContext, 'ownerEmail' |
       inputSchema: z.object({ range, app_id }),
       execute: (input) => orReason(view<object>(input.app_id, 'anomalies', { range: input.range })),
     }),
+  };
+}
+
+/** Their ROAS under a name of its own: earlier customers, who go on paying, are not in it. */
+function ofNewCustomers({ rows, totals, channels, ...report }: RoasReport) {
+  const named = <Figures extends { roas: number | null }>({ roas, ...figures }: Figures) => ({
+    ...figures,
+    newCustomersRoas: roas,
+  });
+  return {
+    ...report,
+    rows: rows.map(named),
+    totals: totals && named(totals),
+    channels: channels.map((channel) => ({
+      ...channel,
+      rows: channel.rows.map(named),
+      totals: channel.totals && named(channel.totals),
+    })),
   };
 }
 

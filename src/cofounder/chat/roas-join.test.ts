@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { LtvRow, SmartLinkStats } from '#common/analytics.ts';
 import {
   buildRoasSeries,
   joinChannelRoas,
   joinRoas,
   type SpendRow,
-  spendWindow,
+  spendDays,
 } from './roas-join.ts';
 
 const spent = (id: string, spend: number, more: Partial<SpendRow> = {}): SpendRow => ({
@@ -82,7 +82,7 @@ test('the days of the SDK are those of the app', () => {
     buildRoasSeries(
       { from: '2026-05-01', to: '2026-05-02' },
       { '2026-05-01': { spend: 7.005, installs: 2.6 } },
-      { series: [point], timeZone },
+      { series: [point], timeZone, since: '2026-04-30T22:00:00Z', until: '2026-05-02T12:00:00Z' },
     ).map(({ day, spend, installs, adInstalls }) => [day, spend, installs, adInstalls]);
   expect(days('Europe/Copenhagen')).toEqual([
     ['2026-05-01', 7.01, 0, 3],
@@ -92,10 +92,13 @@ test('the days of the SDK are those of the app', () => {
 });
 
 test.each([
-  ['Europe/Copenhagen', '2026-05-01T22:00:00Z', '2026-05-02T09:00:00Z', '2026-05-02'],
-  ['America/Los_Angeles', '2026-05-01T07:00:00Z', '2026-05-02T04:00:00Z', '2026-05-01'],
-  // Where the day hasn't begun in UTC, nothing was reported of it.
-  ['Australia/Sydney', '2026-05-01T14:00:00Z', '2026-05-01T23:00:00Z', '2026-05-01'],
-])('a day in %s is one day of spend', (timeZone, since, until, day) => {
-  expect(spendWindow(since, until, timeZone)).toEqual({ from: day, to: day });
+  ['today', 'America/Los_Angeles', '2026-05-01', '2026-05-01'],
+  ['today', 'Australia/Sydney', '2026-05-02', '2026-05-02'],
+  ['7d', 'UTC', '2026-04-25', '2026-05-01'],
+  // Where the evening isn't over yet, its day isn't complete.
+  ['7d', 'America/Los_Angeles', '2026-04-24', '2026-04-30'],
+] as const)('%s in %s is the spend from %s to %s', (range, timeZone, from, to) => {
+  vi.useFakeTimers({ now: Date.parse('2026-05-02T04:00:00Z') });
+  expect(spendDays(range, timeZone)).toEqual({ from, to });
+  vi.useRealTimers();
 });

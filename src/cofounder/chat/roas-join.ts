@@ -1,6 +1,8 @@
 /** Sets what ad networks say of their campaigns beside what the SDK saw of them. */
 
 import type {
+  AnalyticsDashboard,
+  AnalyticsRange,
   ChannelRoasSection,
   LtvRow,
   RoasRow,
@@ -8,11 +10,12 @@ import type {
   RoasTotals,
   SmartLinkStats,
 } from '#common/analytics.ts';
-import { type DayWindow, daysBetween, isoDay } from '#common/days.ts';
+import { type DayWindow, daysBetween } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
+import { overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
-import { localDay } from '#common/time-zones.ts';
+import { lastDaysIn, localDay } from '#common/time-zones.ts';
 
 export type SpendRow = {
   id: string;
@@ -153,37 +156,44 @@ export function joinChannelRoas(
   };
 }
 
-/** The days of a period as the app's time zone counts them, as far as they have begun for the networks. */
-export function spendWindow(since: string, until: string, timeZone: string): DayWindow {
-  const today = isoDay(Date.parse(until));
-  const dayOf = (time: string) =>
-    [localDay(new Date(time), timeZone), today].toSorted()[0] ?? today;
-  return { from: dayOf(since), to: dayOf(until) };
+const COMPLETE_DAYS = { '7d': 7, '30d': 30 } as const;
+
+/** The days of a range as an ad network counts them: complete ones, unless today alone is asked for. */
+export function spendDays(range: AnalyticsRange, timeZone: string | null): DayWindow {
+  const today = localDay(new Date(), timeZone);
+  return range === 'today'
+    ? { from: today, to: today }
+    : lastDaysIn(timeZone, COMPLETE_DAYS[range]);
 }
 
 export type DailySpend = Record<string, { spend: number; installs: number }>;
 
 const MAX_DAYS = 400;
 
-/** The SDK's days are those of the app's time zone, Apple's those of UTC. */
+/** The days that both know. The SDK's are those of the app's time zone, Apple's those of UTC. */
 export function buildRoasSeries(
-  { from, to }: DayWindow,
+  paid: DayWindow,
   spend: DailySpend,
-  { series, timeZone }: { series: readonly SeriesPoint[]; timeZone: string },
+  {
+    series,
+    ...seenDays
+  }: Pick<AnalyticsDashboard, 'since' | 'until' | 'timeZone'> & {
+    series: readonly SeriesPoint[];
+  },
 ): RoasSeriesPoint[] {
-  const seen = Map.groupBy(series, ({ t }) => localDay(new Date(t), timeZone));
-  return daysBetween(from, to)
-    .slice(0, MAX_DAYS)
-    .map((day) => {
-      const points = seen.get(day) ?? [];
-      return {
-        day,
-        spend: money(spend[day]?.spend ?? 0),
-        revenueUsd: money(sumOf(points.map(({ revenueUsd }) => revenueUsd))),
-        installs: sumOf(points.map(({ installs }) => installs)),
-        adInstalls: Math.round(spend[day]?.installs ?? 0),
-      };
-    });
+  const dayOf = (time: string) => localDay(new Date(time), seenDays.timeZone);
+  const seen = Map.groupBy(series, ({ t }) => dayOf(t));
+  const shared = overlapOf(paid, { from: dayOf(seenDays.since), to: dayOf(seenDays.until) });
+  return (shared ? daysBetween(shared.from, shared.to) : []).slice(0, MAX_DAYS).map((day) => {
+    const points = seen.get(day) ?? [];
+    return {
+      day,
+      spend: money(spend[day]?.spend ?? 0),
+      revenueUsd: money(sumOf(points.map(({ revenueUsd }) => revenueUsd))),
+      installs: sumOf(points.map(({ installs }) => installs)),
+      adInstalls: Math.round(spend[day]?.installs ?? 0),
+    };
+  });
 }
 
 type SeriesPoint = { t: string; installs: number; revenueUsd: number };

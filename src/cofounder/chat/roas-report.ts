@@ -39,7 +39,7 @@ import {
   joinChannelRoas,
   joinRoas,
   type SpendRow,
-  spendWindow,
+  spendDays,
 } from './roas-join.ts';
 
 const SPEND_CACHE_TTL_MS = 10 * 60_000;
@@ -84,12 +84,12 @@ export async function getRoas(
       view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }),
     ),
   ]);
-  const window = spendWindow(ltv.since, ltv.until, dashboard?.timeZone ?? 'UTC');
+  const window = spendDays(range, 'UTC');
   const credentials = link.platform === 'apple' ? await appleAdsOf(link.ownerEmail) : null;
   const [apple, tiktok, meta, spend] = await Promise.all([
     appleAdsRoas(link, credentials, { level, ltv, window }),
-    tiktokRoas(link.ownerEmail, window, links),
-    metaRoas(link.ownerEmail, window, links),
+    tiktokRoas(link.ownerEmail, range, links),
+    metaRoas(link.ownerEmail, range, links),
     credentials
       ? orNothing("Apple's daily spend", {}, dailySpendOf(link, credentials, window))
       : {},
@@ -99,6 +99,7 @@ export async function getRoas(
     range,
     since: ltv.since,
     until: ltv.until,
+    spendDays: window,
     channel: CHANNEL,
     sdkJoin,
     ...apple,
@@ -223,7 +224,7 @@ function withSpend(
 
 async function tiktokRoas(
   ownerEmail: string,
-  { from, to }: DayWindow,
+  range: AnalyticsRange,
   links: Links,
 ): Promise<ChannelRoasSection> {
   const channel = 'tiktok_ads';
@@ -231,7 +232,8 @@ async function tiktokRoas(
   try {
     const token = await getTikTokAdsConnectionFull(ownerEmail);
     if (!token?.defaultAdvertiserId) return withoutSpend(channel, links);
-    const { advertiser_id, name, currency } = await resolveTikTokAdvertiser(token);
+    const { advertiser_id, name, currency, timezone } = await resolveTikTokAdvertiser(token);
+    const { from, to } = spendDays(range, timezone);
     accountName = name;
     const key = `analytics-roas:tiktok:${ownerEmail}:${advertiser_id}:${from}:${to}`;
     const spend = await cache.get(key, SPEND_CACHE_TTL_MS, async () => {
@@ -255,7 +257,7 @@ const spendOf = ({ id, name, spend, currency, installs }: SpendRow): SpendRow =>
 
 async function metaRoas(
   ownerEmail: string,
-  { from, to }: DayWindow,
+  range: AnalyticsRange,
   links: Links,
 ): Promise<ChannelRoasSection> {
   const channel = 'meta_ads';
@@ -270,7 +272,8 @@ async function metaRoas(
     const accounts = await getChosenMetaAdAccounts(ownerEmail);
     accountName = accounts.map(({ name, id }) => name ?? id).join(', ') || null;
     const spend = await Promise.all(
-      accounts.map(async ({ id, currency }) => {
+      accounts.map(async ({ id, currency, timezone_name: timeZone }) => {
+        const { from, to } = spendDays(range, timeZone);
         const rows = await readMetaCampaigns(token, id, from, to);
         return rows.flatMap((row): SpendRow[] => {
           const campaignId = campaignIdFromInsightRow(row);

@@ -36,27 +36,23 @@ export const normalizeDatePreset = (value?: string): DatePreset =>
 export const normalizeEnvironment = (value?: string): SuperwallEnvironment =>
   value?.toUpperCase() === 'SANDBOX' ? 'SANDBOX' : 'PRODUCTION';
 
-/** By the clock and calendar of this machine. */
+/** By the clock and calendar of this machine. So many days are complete ones, as everywhere. */
 export function rangeFromPreset(
   preset: DatePreset,
   now = new Date(),
 ): { from: string; to: string } {
   const midnight = (month: number, day: number) => new Date(now.getFullYear(), month, day);
   const today = midnight(now.getMonth(), now.getDate());
-  const daysAgo = (days: number) => {
-    const start = new Date(now);
-    start.setDate(start.getDate() - days);
-    return start;
-  };
+  const lastDays = (days: number) => [midnight(now.getMonth(), now.getDate() - days), today];
   const [from, to] = {
     last_24_hours: [new Date(now.getTime() - DAY_MS), now],
     today: [today, now],
-    yesterday: [midnight(now.getMonth(), now.getDate() - 1), today],
-    last_7_days: [daysAgo(7), now],
-    last_30_days: [daysAgo(30), now],
-    last_90_days: [daysAgo(90), now],
-    last_180_days: [daysAgo(180), now],
-    last_365_days: [daysAgo(365), now],
+    yesterday: lastDays(1),
+    last_7_days: lastDays(7),
+    last_30_days: lastDays(30),
+    last_90_days: lastDays(90),
+    last_180_days: lastDays(180),
+    last_365_days: lastDays(365),
     year_to_date: [midnight(0, 1), now],
   }[preset] as [Date, Date];
   return { from: from.toISOString(), to: to.toISOString() };

@@ -97,3 +97,11 @@ test('yesterday ends where today begins', () => {
     to: rangeFromPreset('today', now).from,
   });
 });
+
+test('seven days are complete ones', () => {
+  const now = new Date(2026, 2, 3, 9, 30);
+  expect(rangeFromPreset('last_7_days', now)).toEqual({
+    from: new Date(2026, 1, 24).toISOString(),
+    to: new Date(2026, 2, 3).toISOString(),
+  });
+});

@@ -78,7 +78,7 @@ function descriptionOf({ sdkJoin, appleAds, totals }: RoasReport): string {
     return 'Ad group revenue needs the latest analytics service. Spend and installs are from Apple.';
   }
   if (appleAds.error) return `Apple Ads: ${appleAds.error}`;
-  const overall = totals ? ` · ${formatRoas(totals.roas)} ROAS overall` : '';
+  const overall = totals ? ` · ${formatRoas(totals.roas)} ROAS of new customers` : '';
   return `Spend from Apple next to the installs and revenue the SDK attributed${overall}.`;
 }
 
