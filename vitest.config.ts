@@ -1,8 +1,10 @@
 import { defineConfig } from 'vitest/config';
+import SlowestFirst from './scripts/test-order.ts';
 
-/** Unit tests lie beside their modules; the end-to-end tests drive the whole application and take turns. */
+/** Unit tests lie beside their modules; the end-to-end tests drive the whole application. */
 export default defineConfig({
   test: {
+    sequence: { sequencer: SlowestFirst },
     projects: [
       {
         test: {
@@ -24,7 +26,8 @@ export default defineConfig({
           testTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
           hookTimeout: 120_000,
-          maxWorkers: 2,
+          // Each starts an application and a browser. VITEST_MAX_WORKERS takes the place of this.
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },
       },

@@ -34,13 +34,15 @@ type Account = {
   hasStudio: boolean;
   /** The co-founder's. Null where the installation has one. */
   modelKey: string | null;
+  /** All is there but the keys, and the addresses of services that the owner runs. */
+  isMade: boolean;
 };
 
 /** In a process of its own: where an instance keeps its files is settled when its modules load. */
 export async function fillOwnerAccount(
   { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn, models }: OutsideServices,
   environment: NodeJS.ProcessEnv,
-  { hasStudio = false, hasModelKey = false } = {},
+  { hasStudio = false, hasModelKey = false, isMade = false } = {},
 ): Promise<void> {
   const child = spawn(process.execPath, [import.meta.filename], {
     env: environment,
@@ -55,6 +57,7 @@ export async function fillOwnerAccount(
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     hasStudio,
     modelKey: hasModelKey ? models.apiKey : null,
+    isMade,
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
   };
   child.stdin.end(JSON.stringify(account));
@@ -67,37 +70,19 @@ export async function fillOwnerAccount(
 }
 
 async function fill(account: Account): Promise<void> {
-  const { company, secrets, revenueCatKeys, analytics, dataForSeo, socialKeys } = account;
-  const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
-  const { saveProviderSecret } = await import('#main/connections/connections.ts');
-  const { addRevenueCatKey } = await import('#main/connections/revenuecat-connection.ts');
-  const { listRevenueCatKeys } = await import('../src/main/datasets/revenuecat/keys.ts');
-  const database = openDesktopDatabase();
-  for (const secret of secrets) await saveProviderSecret(database, secret);
-  const saved = await listRevenueCatKeys();
-  for (const key of revenueCatKeys) {
-    if (!saved.includes(key)) await addRevenueCatKey(database, key);
-  }
-  const { setLocalProviderKey } = await import('../src/main/seo/provider-login.ts');
-  await setLocalProviderKey(database, dataForSeo);
-  database.close();
-  if (account.hasStudio && findProgram('ffmpeg')) await fillStudio(company);
-
+  const { company, socialKeys } = account;
   const { configuredHostedService, signInCallbackUrl } = await import(
     '#main/account/hosted-service.ts'
   );
   const hostedService = configuredHostedService(process.env);
+  await saveKeys(account, hostedService === null);
+  if (account.isMade) return;
+  if (account.hasStudio && findProgram('ffmpeg')) await fillStudio(company);
   if (hostedService) {
     await addApps(hostedService, company);
     return;
   }
   if (account.modelKey) await saveModelKey(company.ownerEmail, account.modelKey);
-  const { createAnalyticsSource } = await import('#main/analytics/analytics-source.ts');
-  await createAnalyticsSource().updateAnalyticsSource({
-    mode: 'self-host',
-    baseUrl: analytics.address,
-    adminToken: analytics.adminToken,
-  });
   const { startLocalServiceProcess } = await import('#main/account/local-service.ts');
   const callbackUrl = signInCallbackUrl(process.env);
   const answers = {
@@ -124,6 +109,32 @@ async function fill(account: Account): Promise<void> {
   } finally {
     await service.stop();
   }
+}
+
+async function saveKeys(
+  { secrets, revenueCatKeys, analytics, dataForSeo }: Account,
+  hasOwnAnalytics: boolean,
+): Promise<void> {
+  const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
+  const { saveProviderSecret } = await import('#main/connections/connections.ts');
+  const { addRevenueCatKey } = await import('#main/connections/revenuecat-connection.ts');
+  const { listRevenueCatKeys } = await import('../src/main/datasets/revenuecat/keys.ts');
+  const database = openDesktopDatabase();
+  for (const secret of secrets) await saveProviderSecret(database, secret);
+  const saved = await listRevenueCatKeys();
+  for (const key of revenueCatKeys) {
+    if (!saved.includes(key)) await addRevenueCatKey(database, key);
+  }
+  const { setLocalProviderKey } = await import('../src/main/seo/provider-login.ts');
+  await setLocalProviderKey(database, dataForSeo);
+  database.close();
+  if (!hasOwnAnalytics) return;
+  const { createAnalyticsSource } = await import('#main/analytics/analytics-source.ts');
+  await createAnalyticsSource().updateAnalyticsSource({
+    mode: 'self-host',
+    baseUrl: analytics.address,
+    adminToken: analytics.adminToken,
+  });
 }
 
 /** Where the co-founder's settings keep it. */

@@ -13,7 +13,7 @@ import type { BridgeRequests } from '#bridge/contract.ts';
 import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
 import { findBrowser } from '#shell/browser-program.ts';
 import type { OutsideServices } from '../demo/outside-services.ts';
-import { fillOwnerAccount } from '../demo/owner-account.ts';
+import { copyOwnerAccount } from './owner-account.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const START_MS = 60_000;
@@ -106,7 +106,7 @@ export function openBrowser(): Promise<Browser> {
 export async function runApplication(options: InstanceOptions = {}): Promise<RunningApplication> {
   const folder = options.folder ?? mkdtempSync(path.join(tmpdir(), 'orvanta-e2e-'));
   const environment = await instanceEnvironment(folder, options);
-  if (options.outside) await fillOwnerAccount(options.outside, environment);
+  if (options.outside) await copyOwnerAccount(options.outside, environment);
   const program = options.development ? 'scripts/dev.ts' : 'src/main/app/start.ts';
   const child = spawn(process.execPath, [path.join(root, program)], {
     cwd: folder,
