@@ -118,8 +118,8 @@ export type AiVisibilityIntent = {
   status: TrackedStatus;
   /** `user` for one that was added by hand. */
   source: string | null;
-  /** Higher places count more; 0 when it was never scored. */
-  visibilityPct: number;
+  /** Higher places count more; null when it was never scored. */
+  visibilityPct: number | null;
   sentimentPct: number | null;
   positionAvg: number | null;
   /** 0 when it was never scored. */
@@ -160,9 +160,9 @@ export type AiVisibilityOverview = {
   scoredAt: string | null;
   visibilityScore: { score: number; label: AiVisibilityGrade };
   sentimentPct: number | null;
-  /** Active ones. */
+  /** Active ones that the assistant was asked about that day. */
   intentsTotal: number;
-  /** Those in which some answer of that day named the app. */
+  /** Those of them in which some answer named the app. */
   intentsCovered: number;
   /** The same of the day that was scored before. */
   trend: { visibilityScorePrev: number | null; sentimentPctPrev: number | null };

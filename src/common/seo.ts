@@ -94,6 +94,8 @@ export type SeoProjectStats = {
   keywords: {
     tracked: number;
     active: number;
+    /** Those that were looked up at least once: all that the others count. */
+    checked: number;
     rankingTop3: number;
     rankingTop10: number;
     rankingTop100: number;
@@ -103,7 +105,8 @@ export type SeoProjectStats = {
     unchanged: number;
   };
   visibility: {
-    scorePct: number;
+    /** Null before the first check. */
+    scorePct: number | null;
     previousScorePct: number | null;
     avgPosition: number | null;
     previousAvgPosition: number | null;
@@ -497,7 +500,9 @@ export const NO_PROVIDER_KEY = 'provider_not_configured';
 export type FollowedKeyword = {
   latest: number | null;
   previous: number | null;
-  /** There was a check before the latest one. */
+  /** There was a check. */
+  isChecked: boolean;
+  /** And one before the latest. */
   isCompared: boolean;
   isActive: boolean;
   /** Google's own summary stands above the results, and names the project's website. */
@@ -508,8 +513,10 @@ export type FollowedKeyword = {
 };
 
 export function keywordStats(
-  keywords: readonly FollowedKeyword[],
+  followed: readonly FollowedKeyword[],
 ): Pick<SeoProjectStats, 'keywords' | 'visibility' | 'aiOverview'> {
+  // Nobody knows yet where the others stand.
+  const keywords = followed.filter(({ isChecked }) => isChecked);
   const count = (matches: (keyword: FollowedKeyword) => boolean) => keywords.filter(matches).length;
   const rankingTo = (last: number) => count(({ latest }) => latest !== null && latest <= last);
   const moved = Map.groupBy(keywords, movement);
@@ -521,8 +528,9 @@ export function keywordStats(
   );
   return {
     keywords: {
-      tracked: keywords.length,
-      active: count(({ isActive }) => isActive),
+      tracked: followed.length,
+      active: followed.filter(({ isActive }) => isActive).length,
+      checked: keywords.length,
       rankingTop3: rankingTo(3),
       rankingTop10: rankingTo(10),
       rankingTop100: rankingTo(100),
@@ -566,13 +574,13 @@ function average(positions: readonly (number | null)[]): number | null {
 function visibility(
   keywords: readonly FollowedKeyword[],
   positions: readonly (number | null)[],
-): number {
+): number | null {
   const weights = keywords.map(({ searchVolume }) => searchVolume || 1);
   const whole = sumOf(weights);
   const reached = sumOf(
     weights.map((weight, at) => weight * positionWeight(positions[at] ?? null)),
   );
-  return whole === 0 ? 0 : rounded((reached / whole) * 100, 1);
+  return whole === 0 ? null : rounded((reached / whole) * 100, 1);
 }
 
 /** The clicks that a place gets, of those that the first one does. */

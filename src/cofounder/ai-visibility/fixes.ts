@@ -79,10 +79,9 @@ Suggest 2 to 4 concrete actions that the app's maker can do within a week. The l
 const linesOf = (lines: readonly string[]): string =>
   lines.length > 0 ? lines.map((line) => `- ${line}`).join('\n') : '- none known';
 
-function hasMoved(before: FixMeasure | null, now: FixMeasure): boolean {
-  const gained = now.visibilityPct - (before?.visibilityPct ?? 0);
-  return gained >= MOVED_BY_PCT;
-}
+/** Without a measure from before nobody can tell. */
+const hasMoved = (before: FixMeasure | null, now: FixMeasure): boolean =>
+  before !== null && now.visibilityPct - before.visibilityPct >= MOVED_BY_PCT;
 
 /** After a scan: of those that were done long enough ago. */
 export async function measureShippedFixes(app: AppInCountry): Promise<void> {
@@ -95,6 +94,7 @@ export async function measureShippedFixes(app: AppInCountry): Promise<void> {
   for (const { id, intent_id: intentId, baseline } of data) {
     if (!intentId) continue;
     const result = await measureIntent(app, intentId);
+    if (!result) continue;
     const status = hasMoved(baseline, result) ? 'verified' : 'no_change';
     const verified_at = new Date().toISOString();
     await supabase.from('ai_visibility_fixes').update({ result, status, verified_at }).eq('id', id);

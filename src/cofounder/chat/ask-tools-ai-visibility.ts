@@ -80,7 +80,7 @@ export function buildAiVisibilityReadTools(
     ai_visibility_intents: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The tracked intents (what people ask AI assistants for) with how visible the app is for each: which it wins, and where it is invisible.',
+        'The tracked intents (what people ask AI assistants for) with how visible the app is for each: which it wins, and where it is invisible (0). Null is one that no scan has asked about yet.',
       inputSchema: z.object(ofAssistant),
       execute: ({ model, ...of }) =>
         about(of, async (app) => {

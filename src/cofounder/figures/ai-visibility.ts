@@ -17,10 +17,9 @@ type Competitor = Pick<
   'name' | 'trackId' | 'appearancesTotal' | 'intentsCovered' | 'visibilityPct'
 >;
 
-type Intent = Pick<
-  AiVisibilityIntent,
-  'intentId' | 'label' | 'visibilityPct' | 'sentimentPct' | 'positionAvg'
->;
+type Intent = Pick<AiVisibilityIntent, 'intentId' | 'label' | 'sentimentPct' | 'positionAvg'> & {
+  visibilityPct: number;
+};
 
 export type AiVisibilitySnapshot = {
   modelSlug: string;
@@ -68,13 +67,10 @@ async function snapshotOf(
   const { intentsTotal = 0, intentsCovered = 0, visibilityScore, trend } = overview;
   const intents = (asArray(allIntents) as AiVisibilityIntent[])
     .filter(({ status }) => status === 'active')
-    .map(({ intentId, label, visibilityPct, sentimentPct, positionAvg }) => ({
-      intentId,
-      label,
-      visibilityPct,
-      sentimentPct,
-      positionAvg,
-    }));
+    .flatMap(({ intentId, label, visibilityPct, sentimentPct, positionAvg }) =>
+      // Of one that is new nobody knows whether it is weak.
+      visibilityPct === null ? [] : { intentId, label, visibilityPct, sentimentPct, positionAvg },
+    );
   const byVisibility = (sign: 1 | -1) =>
     intents
       .toSorted((one, other) => sign * (one.visibilityPct - other.visibilityPct))

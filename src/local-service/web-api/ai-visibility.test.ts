@@ -80,7 +80,7 @@ test('intents and prompts are added, changed and archived by their owner alone',
       },
     ],
   });
-  expect(await call('GET', '/7/intents')).toMatchObject([{ visibilityPct: 0, topApps: [] }]);
+  expect(await call('GET', '/7/intents')).toMatchObject([{ visibilityPct: null, topApps: [] }]);
   await call('PATCH', `/7/intents/${intentId}`, { status: 'archived' });
   expect(await call('GET', '/7/intents')).toEqual([]);
   expect(await call('GET', `/7/intents/${intentId}`)).toBe(404);

@@ -32,12 +32,12 @@ export function getProjectStats(project: SeoProject, windowDays = 30): SeoProjec
   const rows = seoDb()
     .prepare(
       `SELECT latest_website_position AS latest, previous_website_position AS previous,
-         previous_checked_at IS NOT NULL AS is_compared, is_active, ai_overview_present AS has_overview,
+         last_checked_at IS NOT NULL AS is_checked, previous_checked_at IS NOT NULL AS is_compared, is_active, ai_overview_present AS has_overview,
          ai_overview_cites_project AS cites_us, search_volume
        FROM seo_keywords k ${WITH_METRICS} WHERE project_id = ?`,
     )
     .all(project.id);
-  const flags = ['isCompared', 'isActive', 'hasOverview', 'citesUs'];
+  const flags = ['isChecked', 'isCompared', 'isActive', 'hasOverview', 'citesUs'];
   return {
     windowDays,
     ...keywordStats(rows.map((row) => recordOf<FollowedKeyword>(row, { flags }))),

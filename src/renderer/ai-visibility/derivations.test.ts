@@ -144,13 +144,12 @@ test('all assistants make one ranking, in which the owner’s app is one', () =>
   });
 });
 
-const intent = (intentId: string, visibilityPct: number, more = {}) =>
+const intent = (intentId: string, visibilityPct: number | null, more = {}) =>
   ({
     intentId,
     label: `Intent, ${intentId}`,
     description: null,
     status: 'active',
-    promptsTotal: 4,
     visibilityPct,
     ...more,
   }) as AiVisibilityIntent;
@@ -159,7 +158,7 @@ test('intents that nobody was asked about stay last, and paused ones are left ou
   const models = ['chatgpt', 'claude'] as const;
   const rows = buildIntentMatrix(
     {
-      chatgpt: [intent('a', 20), intent('b', 60), intent('new', 0, { promptsTotal: 0 })],
+      chatgpt: [intent('a', 20), intent('b', 60), intent('new', null)],
       claude: [intent('a', 30), intent('off', 90, { status: 'paused' })],
     },
     models,

@@ -21,8 +21,6 @@ export type IntentMatrixRow = {
 
 export type MatrixSort = Sorting<'label' | 'avg' | AiVisibilityModel>;
 
-const hasScore = ({ promptsTotal }: AiVisibilityIntent) => promptsTotal > 0;
-
 /** Active intents, the best known first. */
 export function buildIntentMatrix(
   intentsByModel: Readonly<Partial<Record<AiVisibilityModel, readonly AiVisibilityIntent[]>>>,
@@ -39,7 +37,7 @@ export function buildIntentMatrix(
         description,
         byModel: {},
       }));
-      row.byModel[model] = hasScore(intent) ? intent.visibilityPct : null;
+      row.byModel[model] = intent.visibilityPct;
     }
   }
   const averaged = [...rows.values()].map((row) => ({

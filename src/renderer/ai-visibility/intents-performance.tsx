@@ -27,13 +27,17 @@ const FILTERS: readonly {
   keeps: (intent: AiVisibilityIntent) => boolean;
 }[] = [
   { value: 'all', label: 'All', keeps: () => true },
-  { value: 'mentioned', label: 'Mentioned', keeps: ({ visibilityPct }) => visibilityPct > 0 },
   {
-    value: 'gaps',
-    label: 'Gaps',
-    keeps: ({ visibilityPct, promptsTotal }) => promptsTotal > 0 && visibilityPct <= 0,
+    value: 'mentioned',
+    label: 'Mentioned',
+    keeps: ({ visibilityPct }) => (visibilityPct ?? 0) > 0,
   },
-  { value: 'strong', label: 'Strong', keeps: ({ visibilityPct }) => visibilityPct >= STRONG_PCT },
+  { value: 'gaps', label: 'Gaps', keeps: ({ visibilityPct }) => visibilityPct === 0 },
+  {
+    value: 'strong',
+    label: 'Strong',
+    keeps: ({ visibilityPct }) => (visibilityPct ?? 0) >= STRONG_PCT,
+  },
 ];
 
 type IntentsPerformancePanelProps = {
@@ -172,7 +176,9 @@ function emptyMessage(search: string, filter: Filter): string {
 
 function Summary({ intents }: { intents: readonly AiVisibilityIntent[] | undefined }) {
   // Of one that is new nothing is known.
-  const all = (intents ?? []).filter(({ promptsTotal }) => promptsTotal > 0);
+  const all = (intents ?? []).flatMap(({ visibilityPct, promptsTotal }) =>
+    visibilityPct === null ? [] : { visibilityPct, promptsTotal },
+  );
   const prompts = sumOf(all.map(({ promptsTotal }) => promptsTotal));
   const average =
     sumOf(all.map(({ visibilityPct, promptsTotal }) => visibilityPct * promptsTotal)) /

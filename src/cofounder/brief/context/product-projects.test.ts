@@ -47,6 +47,7 @@ test('the briefing knows how the website is found', async () => {
     country: 'us',
     language_code: 'en',
     device: 'x',
+    last_checked_at: timeDaysAgo(0),
   };
   const { data: keywords } = await client
     .from('seo_keywords')
@@ -62,6 +63,7 @@ test('the briefing knows how the website is found', async () => {
         latest_website_position: null,
         previous_website_position: 8,
       },
+      { ...keyword, keyword: 'new', ai_overview_present: false, last_checked_at: null },
     ])
     .select();
   await client

@@ -41,7 +41,7 @@ export async function collectSeoSummary(
       return { name, domain, linkedToApp: appId !== null, stats, ...movers };
     }),
   );
-  return summaries.filter(({ stats }) => stats.keywords.tracked > 0);
+  return summaries.filter(({ stats }) => stats.keywords.checked > 0);
 }
 
 /** The prompt's block. */
@@ -68,7 +68,7 @@ function projectLine({ name, domain, linkedToApp, stats }: SeoProjectSummary): s
     linkedToApp ? '' : ' — owner-level project',
     `: visibility ${scorePct}%${before(previousScorePct, '%')}`,
     avgPosition === null ? '' : ` | avg position ${avgPosition}${before(previousAvgPosition)}`,
-    ` | top-10 ${keywords.rankingTop10}/${keywords.tracked} keywords`,
+    ` | top-10 ${keywords.rankingTop10}/${keywords.checked} keywords`,
     ` | ${keywords.improved} up, ${keywords.declined} down`,
   ].join('');
 }

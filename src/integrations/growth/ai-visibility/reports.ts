@@ -75,8 +75,7 @@ export async function getOverview(
       label: (today?.ai_visibility_grade as AiVisibilityGrade | null) ?? gradeForScore(score),
     },
     sentimentPct: today ? sentimentOf() : null,
-    intentsTotal: active.length,
-    intentsCovered: today ? await countCovered(ofAssistant(app, model), today.date, active) : 0,
+    ...(await countIntents(ofAssistant(app, model), today?.date ?? null, active)),
     trend: {
       visibilityScorePrev: before?.ai_visibility_score ?? null,
       sentimentPctPrev: before ? sentimentOf(before) : null,
@@ -84,22 +83,26 @@ export async function getOverview(
   };
 }
 
-/** Those in which some answer of that day named the app. */
-async function countCovered(
+/** An intent that is newer than the scan isn't one in which the app is missing. */
+async function countIntents(
   scope: ReturnType<typeof ofAssistant>,
-  date: string,
+  date: string | null,
   intents: readonly { id: string }[],
-): Promise<number> {
-  const { count } = await supabase
+): Promise<Pick<AiVisibilityOverview, 'intentsTotal' | 'intentsCovered'>> {
+  if (!date) return { intentsTotal: 0, intentsCovered: 0 };
+  const { data: asked } = await supabase
     .from('ai_visibility_scores_daily')
-    .select('id', { count: 'exact', head: true })
+    .select('prompts_with_owner')
     .match({ ...scope, date })
     .in(
       'intent_id',
       intents.map(({ id }) => id),
     )
-    .gt('prompts_with_owner', 0);
-  return count ?? 0;
+    .gt('prompts_total', 0);
+  return {
+    intentsTotal: asked.length,
+    intentsCovered: asked.filter((row) => (row.prompts_with_owner ?? 0) > 0).length,
+  };
 }
 
 /** All but the archived ones, newest first, each with its latest scores. */
@@ -125,7 +128,7 @@ export async function listIntentsWithMetrics(
       description,
       status,
       source,
-      visibilityPct: score?.visibilityPct ?? 0,
+      visibilityPct: score?.visibilityPct ?? null,
       sentimentPct: score?.sentimentPct ?? null,
       positionAvg: score?.positionAvg ?? null,
       promptsTotal: score?.promptsTotal ?? 0,
@@ -159,7 +162,7 @@ async function latestScores(
     [...newest].map(([id, row]) => [
       id,
       {
-        visibilityPct: parseNumber(row.visibility_pct) ?? 0,
+        visibilityPct: row.prompts_total ? parseNumber(row.visibility_pct) : null,
         sentimentPct: sentimentToPct(parseNumber(row.sentiment_avg)),
         positionAvg: parseNumber(row.position_avg),
         promptsTotal: row.prompts_total ?? 0,

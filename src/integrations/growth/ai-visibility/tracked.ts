@@ -13,7 +13,7 @@ import type {
   TrackedStatus,
 } from '#common/ai-visibility.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
-import { meanOf, meanOfKnown } from '#common/figures.ts';
+import { meanOfKnown } from '#common/figures.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { type AppInCountry, assistantsOf, getAppSettings, scopeOf } from './data-model.ts';
@@ -205,15 +205,17 @@ export async function listFixes(
   return (found?.data ?? []).map(fixOf);
 }
 
-/** How the assistants see the app for an intent now, all of them together. */
-export async function measureIntent(app: AppInCountry, intentId: string): Promise<FixMeasure> {
+/** How the assistants see the app for an intent now, all of them together; null before any scan asked about it. */
+export async function measureIntent(
+  app: AppInCountry,
+  intentId: string,
+): Promise<FixMeasure | null> {
   const models = await assistantsOf(app);
   const intents = await Promise.all(models.map((model) => listIntentsWithMetrics(app, model)));
-  const scored = intents.flat().filter((one) => one.intentId === intentId && one.promptsTotal > 0);
-  return {
-    visibilityPct: meanOf(scored.map(({ visibilityPct }) => visibilityPct)) ?? 0,
-    avgPosition: meanOfKnown(scored.map(({ positionAvg }) => positionAvg)),
-  };
+  const found = intents.flat().filter((one) => one.intentId === intentId);
+  const visibilityPct = meanOfKnown(found.map((one) => one.visibilityPct));
+  if (visibilityPct === null) return null;
+  return { visibilityPct, avgPosition: meanOfKnown(found.map(({ positionAvg }) => positionAvg)) };
 }
 
 /** Waits from now on for its re-measurement. Null for a fix that isn't open any more. */

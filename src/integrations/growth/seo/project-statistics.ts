@@ -257,6 +257,7 @@ async function storedStats(project: SeoProject, windowDays: number): Promise<Seo
         (keyword): FollowedKeyword => ({
           latest: keyword.latest_website_position,
           previous: keyword.previous_website_position,
+          isChecked: keyword.last_checked_at !== null,
           isCompared: wasCheckedBefore(keyword),
           isActive: keyword.is_active,
           hasOverview: keyword.ai_overview_present,

@@ -112,7 +112,9 @@ export function listKeywords(
 }
 
 function bandClause(band: KeywordFilter['band']): readonly [string, ...number[]] | null {
-  if (band === 'not_ranking') return ['k.latest_website_position IS NULL'];
+  if (band === 'not_ranking') {
+    return ['k.latest_website_position IS NULL AND k.last_checked_at IS NOT NULL'];
+  }
   const last = LAST_POSITION[band ?? ''];
   return last === undefined ? null : ['k.latest_website_position <= ?', last];
 }

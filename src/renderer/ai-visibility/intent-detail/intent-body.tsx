@@ -83,8 +83,10 @@ export function IntentDetailBody(props: IntentDetailBodyProps) {
   );
 }
 
-const visibilityTone = (value: number): StatTone =>
-  value >= 70 ? 'success' : value >= 40 ? 'warning' : 'destructive';
+const visibilityTone = (value: number | null): StatTone => {
+  if (value === null) return 'default';
+  return value >= 70 ? 'success' : value >= 40 ? 'warning' : 'destructive';
+};
 
 const sentimentTone = (value: number | null): StatTone => {
   if (value === null) return 'default';
@@ -103,7 +105,7 @@ function IntentMetrics({ intent }: { intent: AiVisibilityIntent }) {
       />
       <Metric
         label="Sentiment"
-        value={sentimentPct === null ? '—' : wholePct(sentimentPct)}
+        value={wholePct(sentimentPct)}
         tone={sentimentTone(sentimentPct)}
         hint="Average tone of the AI's mentions of your app for this intent — from negative (0%) to positive (100%)."
       />

@@ -76,8 +76,8 @@ export function IntentTable(props: IntentTableProps) {
               numeric: true,
               sortKey: 'visibilityPct',
               startsDescending: true,
-              cell: ({ visibilityPct, promptsTotal }) =>
-                promptsTotal > 0 ? wholePct(visibilityPct) : <Unknown />,
+              cell: ({ visibilityPct }) =>
+                visibilityPct === null ? <Unknown /> : wholePct(visibilityPct),
             },
             {
               title: 'Sentiment',

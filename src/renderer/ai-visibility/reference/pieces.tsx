@@ -76,4 +76,4 @@ export const YouBadge = () => (
   </Badge>
 );
 
-export const wholePct = (value: number): string => formatPercent(value / 100, 0);
+export const wholePct = (value: number | null): string => formatPercent(value && value / 100, 0);

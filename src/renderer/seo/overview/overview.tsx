@@ -87,8 +87,8 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
           label="Visibility"
           value={
             <>
-              {formatPercent(scorePct / 100, 1)}{' '}
-              {previousScorePct !== null && (
+              {formatPercent(scorePct && scorePct / 100, 1)}{' '}
+              {scorePct !== null && previousScorePct !== null && (
                 <Delta value={rounded(scorePct - previousScorePct, 1)} unit=" pt" />
               )}
             </>
