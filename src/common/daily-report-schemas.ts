@@ -170,6 +170,7 @@ const RetentionSchema = z.object({
   source: z.enum(['apple', 'revenuecat', 'blend']),
   /** Of the latest day, and of an average one: they tell a spike. */
   churnRatePct: figure,
+  churnDay: z.string().nullish(),
   avgChurnPct30d: figure,
   monthlyChurnPct: optionalFigure,
   resubscribeRatePct: figure,

@@ -14,7 +14,7 @@ test.each([
     kpis: [
       ['Downloads (7d)', '0', '+0% vs the 7 days before', 'positive'],
       ['Store revenue (7d)', '$99.50', null, 'neutral'],
-      ['Paying subs', '412', 'Churn 2.4% a month', 'neutral'],
+      ['Paying subs', '412', null, 'neutral'],
       ['Churn (a month)', '2.4%', 'Spike to 2.4% on Monday', 'negative'],
     ],
   },

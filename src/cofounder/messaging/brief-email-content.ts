@@ -50,14 +50,20 @@ export type BriefReview = {
 /** In place of an app's id: the weekly briefing about all of them. */
 export const PORTFOLIO = 'portfolio';
 const MAX_EXCERPT_CHARS = 140;
+const MAX_READ_REVIEWS = 50;
 
-/** Unanswered ones first, each group newest first. An e-mail goes out without what can't be read just now. */
+/**
+ * Unanswered ones first, each group newest first, and each text once. An e-mail goes out without what
+ * can't be read just now.
+ */
 export async function loadReviewsForBriefEmail(
   appId: string | null,
   limit = 5,
 ): Promise<BriefReview[]> {
   if (!appId || appId === PORTFOLIO) return [];
-  const reviews = await optional('reviews', [], readReviews(appId, Math.max(2 * limit, 10)));
+  const read = await optional('reviews', [], readReviews(appId, MAX_READ_REVIEWS));
+  const alike = Map.groupBy(read, ({ title, excerpt }) => `${title}\n${excerpt}`);
+  const reviews = [...alike.values()].flatMap(([newest]) => newest ?? []);
   const unanswered = reviews.filter((review) => !review.replied);
   return [...unanswered, ...reviews.filter((review) => review.replied)].slice(0, limit);
 }

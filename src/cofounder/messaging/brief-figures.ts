@@ -45,13 +45,8 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
     const value = payingSubscribers == null ? '—' : grouped(payingSubscribers);
     kpis.push({ label: 'Subscriptions', value, delta, tone: 'neutral' });
   } else if (payingSubscribers != null) {
-    const delta = monthlyChurnPct == null ? null : `Churn ${monthlyChurnPct}% a month`;
-    kpis.push({
-      label: 'Paying subs',
-      value: grouped(payingSubscribers),
-      delta,
-      tone: 'neutral',
-    });
+    const value = grouped(payingSubscribers);
+    kpis.push({ label: 'Paying subs', value, delta: null, tone: 'neutral' });
   }
   if (monthlyChurnPct != null) {
     const churn = highlights.find(({ title }) => /churn/i.test(title));

@@ -74,14 +74,11 @@ const TELEGRAM_VERBOSE_SECTION_MARKERS = [
   'Still waiting on you',
 ];
 
-const isAdviceBlock = (firstLine: string) => /one insight|if i were you/i.test(firstLine);
-
 export function condenseBriefingForTelegram(markdown: string): string {
   const blocks = markdown.trim().split(/\n\s*\n/);
   const kept = blocks.filter((block) => {
     const [firstLine = ''] = block.split('\n');
-    const isVerbose = TELEGRAM_VERBOSE_SECTION_MARKERS.some((marker) => firstLine.includes(marker));
-    return !isVerbose && !isAdviceBlock(firstLine);
+    return !TELEGRAM_VERBOSE_SECTION_MARKERS.some((marker) => firstLine.includes(marker));
   });
   return (kept.length > 0 ? kept : blocks).join('\n\n');
 }

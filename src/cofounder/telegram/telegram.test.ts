@@ -207,7 +207,7 @@ test('a briefing arrives condensed; what Telegram refuses is an answer', async (
     ownerEmail,
     chatId: String(telegram.chatId),
     appName: 'Tidewatch',
-    briefingMarkdown: 'Hi!\n\n**📊 This period**\n• Up\n\n**💡 One insight**\n• None',
+    briefingMarkdown: "Hi!\n\n**📊 This period**\n• Up\n\n**✅ What's working**\n• All",
     reportId: 'r1',
   };
   expect(await deliverCofounderBriefing(briefing)).toMatchObject({ ok: true, channel: 'direct' });

@@ -2,7 +2,7 @@
 
 import { monthlyChurnPct } from '#common/churn.ts';
 import type { Retention } from '#common/daily-report-schemas.ts';
-import { isoDay } from '#common/days.ts';
+import { spanInWords } from '#common/day-span.ts';
 import { grouped } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { optional } from '#server/optional.ts';
@@ -30,10 +30,9 @@ export function computeRetention(
   if (!apple && !isOtherKnown) return null;
   const first = (name: 'payingSubscribers' | 'netSubscribers30d') =>
     other?.[name] ?? apple?.[name] ?? null;
-  const { churnDay, ...churn } = churnOf(other, apple);
   const record = {
     source: !isOtherKnown ? 'apple' : apple ? 'blend' : 'revenuecat',
-    ...churn,
+    ...churnOf(other, apple),
     resubscribeRatePct: apple?.resubscribeRatePct ?? null,
     // The App Store counts a month of trials, RevenueCat tells a rate of each day.
     trialConversionPct: apple?.trialConversionPct ?? other?.trialConversionPct ?? null,
@@ -43,12 +42,8 @@ export function computeRetention(
     involuntaryChurn30d: apple?.involuntaryChurn30d ?? null,
     refunds30d: apple?.refunds30d ?? null,
   } as const;
-  const crisis = churnDay && !haveStopped(churnDay) ? detectChurnCrisis(record) : null;
-  return {
-    ...record,
-    churnCrisisSeverity: crisis?.severity ?? null,
-    churnCrisisSummary: crisis && `${churnDay}: ${crisis.summary}`,
-  };
+  const { severity = null, summary = null } = detectChurnCrisis(record) ?? {};
+  return { ...record, churnCrisisSeverity: severity, churnCrisisSummary: summary };
 }
 
 function appleFigures(metrics: SubscriptionMetricsSummary) {
@@ -95,11 +90,13 @@ function revenueCatFigures(summary: RevenueCatSummary) {
   };
 }
 
-type DatedChurn = Churn & { churnDay: string | null };
-type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d' | 'monthlyChurnPct'>;
+type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d' | 'monthlyChurnPct'> & {
+  /** Of the latest rate. */
+  churnDay: string | null;
+};
 
 /** Both from one source: theirs cover different periods, and mixed they look like a crisis. */
-function churnOf(...sources: (DatedChurn | null)[]): DatedChurn {
+function churnOf(...sources: (Churn | null)[]): Churn {
   const known = sources.filter((source) => source !== null);
   const whole = known.find((one) => one.churnRatePct !== null && one.avgChurnPct30d !== null);
   const {
@@ -113,22 +110,25 @@ function churnOf(...sources: (DatedChurn | null)[]): DatedChurn {
 
 export function detectChurnCrisis({
   churnRatePct: latest,
+  churnDay: day,
   avgChurnPct30d: baseline,
   payingSubscribers,
-}: Churn & Pick<Retention, 'payingSubscribers'>) {
+}: Omit<Churn, 'monthlyChurnPct'> & Pick<Retention, 'payingSubscribers'>) {
   const subscribers = payingSubscribers ?? 0;
+  if (day === null || haveStopped(day)) return null;
   if (latest === null || baseline === null || baseline <= 0) return null;
   if (latest < CHURN_CRISIS_MIN_PCT || subscribers < CHURN_CRISIS_MIN_SUBS) return null;
   const ratio = latest / baseline;
   if (ratio < CHURN_CRISIS_MULTIPLIER) return null;
   const severity = ratio >= 4 ? 'critical' : ratio >= 3 ? 'elevated' : 'watch';
-  const summary = `Daily churn ${latest.toFixed(1)}% is ${ratio.toFixed(1)}× the 30d baseline (${baseline.toFixed(1)}%) across ${grouped(subscribers)} paying subscribers.`;
+  const on = spanInWords({ from: day, to: day });
+  const summary = `${latest.toFixed(1)}% of the subscribers left on ${on}, ${ratio.toFixed(1)} times as many as on a usual day (${baseline.toFixed(1)}%). ${grouped(subscribers)} are paying.`;
   return { severity, summary } as const;
 }
 
 const SIGNAL_SEVERITY = { watch: 'medium', elevated: 'high', critical: 'critical' } as const;
 
-/** One a day, and another when it gets worse. */
+/** One for each day of churn, and another when it gets worse. */
 export async function evaluateChurnSignal({
   ownerEmail,
   appId,
@@ -139,14 +139,14 @@ export async function evaluateChurnSignal({
   retention: Retention;
 }): Promise<void> {
   const { churnCrisisSeverity: severity, churnCrisisSummary: summary } = retention;
-  const { churnRatePct, avgChurnPct30d, payingSubscribers } = retention;
+  const { churnRatePct, churnDay, avgChurnPct30d, payingSubscribers } = retention;
   if (!severity || !summary) return;
   const signal = recordSignal({
     ownerEmail,
     appId,
     kind: 'churn_spike',
     severity: SIGNAL_SEVERITY[severity],
-    fingerprint: `churn:${severity}:${isoDay(Date.now())}`,
+    fingerprint: `churn:${severity}:${churnDay}`,
     metricPath: 'asc.churn',
     magnitude: churnRatePct ?? null,
     summary,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { spanInWords } from '#common/day-span.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import type { RevenueCatSummary } from './collected-records.ts';
@@ -83,7 +84,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
     churnCrisisSeverity: 'elevated',
   });
   expect(formatRetentionForContext(retention)).toContain(
-    `### 🚨 CHURN SPIKE (ELEVATED)\n${isoDaysAgo(1)}: Daily churn 4.0% is 3.0× the 30d baseline (1.3%) across 130 paying subscribers.\nTreat`,
+    `### 🚨 CHURN SPIKE (ELEVATED)\n4.0% of the subscribers left on ${spanInWords({ from: isoDaysAgo(1), to: isoDaysAgo(1) })}, 3.0 times as many as on a usual day (1.3%). 130 are paying.\nTreat`,
   );
   const stopped = metrics && { ...metrics, latestDate: isoDaysAgo(9) };
   expect(computeRetention(stopped, revenueCat)).toMatchObject({ churnCrisisSeverity: null });
@@ -112,7 +113,8 @@ test.each([
 ])(
   'churn of %d%% against %d%% among %d: %s',
   (churnRatePct, avgChurnPct30d, payingSubscribers, severity) => {
-    const crisis = detectChurnCrisis({ churnRatePct, avgChurnPct30d, payingSubscribers });
+    const churnDay = isoDaysAgo(1);
+    const crisis = detectChurnCrisis({ churnRatePct, churnDay, avgChurnPct30d, payingSubscribers });
     expect(crisis?.severity).toBe(severity);
   },
 );

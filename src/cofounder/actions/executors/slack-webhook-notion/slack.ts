@@ -139,9 +139,7 @@ export function formatReportForSlack({
   const week = weekOfDownloads(health);
   const lines = [
     ...alerts.map(({ title, detail }) => `🚨 ${title === headline ? '' : `*${title}.* `}${detail}`),
-    asoScore === null || asoScore === undefined
-      ? '*Health:* ASO score pending (no fresh brief yet)'
-      : `*Health:* ASO ${asoScore}/100 (${grade || '—'})`,
+    ...(asoScore == null ? [] : [`*Health:* ASO ${asoScore}/100 (${grade || '—'})`]),
   ];
   if (week.value !== null) {
     const change = week.change === null ? '' : ` (${week.change >= 0 ? '+' : ''}${week.change}%)`;
