@@ -42,6 +42,16 @@ test.each([
   expect(text).toContain('At 0: free / n/a');
 });
 
+test('a free app’s plans aren’t held against downloads, nor is any price against one other', () => {
+  const iaps = [{ name: 'Pro', price: 4.99 }];
+  for (const signal of [
+    signalOf({ ...own(0), iaps }, watched, null),
+    signalOf(own(4.99), watched.slice(0, 1), null),
+  ]) {
+    expect(signal).toMatchObject({ competitorMedian: null, pricePercentile: null });
+  }
+});
+
 test('an app that earns isn’t called free where its prices aren’t shown', () => {
   const subscribers = { payingSubscribers: 12, mrrUsd: 90, arpuUsd: 7.5 };
   const signal = signalOf(own(0), [], subscribers);

@@ -66,7 +66,13 @@ export async function buildPricingSignal(
 const earns = (subscribers: Subscribers | null): subscribers is Subscribers =>
   subscribers !== null && (subscribers.payingSubscribers > 0 || subscribers.mrrUsd > MIN_MRR_USD);
 
-/** Prices in another currency can't be compared. */
+/** Fewer say nothing of where a price stands. */
+const MIN_PRICED_COMPETITORS = 3;
+
+/**
+ * Only downloads are compared: what competitors sell within their apps isn't known. Prices in another
+ * currency can't be compared either.
+ */
 export function signalOf(
   own: OwnPricing,
   watched: readonly WatchedPrice[],
@@ -76,11 +82,11 @@ export function signalOf(
     .filter(({ currency }) => currency === own.currency)
     .map(({ currency: _, ...competitor }) => competitor);
   const others = competitorPrices
-    .flatMap(({ price, iaps }) => effectiveLowestPrice(price, iaps) ?? [])
+    .flatMap(({ price }) => price || [])
     .sort((one, other) => one - other);
-  const mine = effectiveLowestPrice(own.price, own.iaps);
-  const isComparable = mine !== null && others.length > 0;
-  const cheaper = others.filter((price) => mine !== null && price < mine).length;
+  const mine = own.price ?? 0;
+  const isComparable = mine > 0 && others.length >= MIN_PRICED_COMPETITORS;
+  const cheaper = others.filter((price) => price < mine).length;
   const hasActiveSubscriptions = earns(subscribers);
   return {
     myPrice: own.price,

@@ -175,7 +175,8 @@ async function audited(
   const asoScore = weightedScore(scoreBreakdown);
   const avgRank = meanOf(keywords.map(({ rank }) => rank));
   const [best] = keywords;
-  const facts = { ...listing, keywords: keywords.length, screenshots, languages };
+  const known = isPending ? null : keywords.length;
+  const facts = { ...listing, keywords: known, screenshots, languages };
   return {
     appId,
     country,

@@ -56,6 +56,9 @@ test('what helps most is said first, and nothing of what the store keeps to itse
   const all = ['Title', 'Description', 'Rating', 'Keywords', 'Reviews', 'Screenshots'];
   expect(said(1)).toEqual([...all, 'Update Frequency', 'Localization']);
   expect(said(null)).toEqual([...all, 'Update Frequency']);
+  const early = { ...listing, keywords: null, screenshots: 2, languages: null };
+  const asFound = generateRecommendations('apple', scores, early);
+  expect(asFound.map(({ category }) => category)).not.toContain('Keywords');
   const onPlay = advice('google', null).map(({ suggestion }) => suggestion);
   expect(onPlay.join()).not.toMatch(/Apple|iPad|Update keyword field/);
 });

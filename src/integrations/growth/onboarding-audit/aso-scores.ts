@@ -174,7 +174,8 @@ export function scoreUpdateFrequency(lastUpdated: string, now: number = Date.now
 
 type ListingFacts = Pick<AsoAudit['app'], 'title' | 'rating' | 'reviews'> & {
   description: string;
-  keywords: number;
+  /** Null while they are still looked for. */
+  keywords: number | null;
   screenshots: number;
   /** Null where the store doesn't tell. */
   languages: number | null;
@@ -297,8 +298,9 @@ export const generateRecommendations = (
   listing: ListingFacts,
 ): AsoRecommendation[] =>
   RULES.filter(({ score, below }) => scores[score] < below)
-    // Nobody can be told that an app speaks no language.
+    // Nobody can be told that an app speaks no language, or has no keyword, while that isn't known.
     .filter(({ score }) => score !== 'localizationScore' || listing.languages !== null)
+    .filter(({ score }) => score !== 'keywordCoverageScore' || listing.keywords !== null)
     .map(({ priority, category, issue, suggestion }) => ({
       priority,
       category,

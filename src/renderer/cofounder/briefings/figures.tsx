@@ -82,45 +82,57 @@ export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
   );
 }
 
-/** None while nothing that it rests on is known. */
+/** Those that are known: what fills the others stands below. */
 export function economicsTiles(economics: UnitEconomics | null | undefined): Tile[] {
-  const { cacUsd, ltvUsd, monthlyBurnUsd, runwayMonths } = economics ?? {};
-  if (!economics || ![cacUsd, ltvUsd, monthlyBurnUsd, runwayMonths].some(isKnown)) return [];
-  const { ltvCacRatio: ratio, paybackMonths } = economics;
-  const ratioTone = !isKnown(ratio) || (ratio >= 1 && ratio < 3) ? undefined : ratio < 1;
+  if (!economics) return [];
+  const { cacUsd, ltvUsd, ltvCacRatio, paybackMonths, runwayMonths } = economics;
+  const tile = (label: string, value: Figure, format: (known: number) => string): Tile[] =>
+    isKnown(value) ? [{ label, value: format(value) }] : [];
   return [
-    { label: 'CAC', value: shown(cacUsd, formatShortUsd) },
-    { label: 'LTV', value: shown(ltvUsd, formatShortUsd) },
-    {
-      label: 'LTV:CAC',
-      value: shown(ratio, (known) => `${known}×`),
-      tone: ratioTone === undefined ? undefined : ratioTone ? 'destructive' : 'success',
-    },
-    { label: 'Payback', value: shown(paybackMonths, months) },
-    netTile(economics),
-    { label: 'Runway', value: shown(runwayMonths, months) },
+    ...tile('CAC', cacUsd, formatShortUsd),
+    ...tile('LTV', ltvUsd, formatShortUsd),
+    ...tile('LTV:CAC', ltvCacRatio, (known) => `${known}×`).map((one) => ({
+      ...one,
+      tone: ratioTone(ltvCacRatio),
+    })),
+    ...tile('Payback', paybackMonths, months),
+    ...netTile(economics),
+    ...tile('Runway', runwayMonths, months),
   ];
 }
 
-/** Without costs a surplus says nothing yet. */
-function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile {
-  if (!isKnown(burn)) return { label: 'Net / mo', value: '—' };
-  if (burn > 0) return { label: 'Burn / mo', value: formatShortUsd(burn), tone: 'destructive' };
-  return inputs.hasCosts
-    ? { label: 'Net / mo', value: `+${formatShortUsd(Math.abs(burn))}`, tone: 'success' }
-    : { label: 'Net / mo', value: '—' };
+function ratioTone(ratio: Figure): StatTone | undefined {
+  if (!isKnown(ratio) || (ratio >= 1 && ratio < 3)) return undefined;
+  return ratio < 1 ? 'destructive' : 'success';
 }
 
-/** With the days that they cover, and what they leave out. */
+/** Without costs a surplus says nothing yet. */
+function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile[] {
+  if (!isKnown(burn)) return [];
+  if (burn > 0) return [{ label: 'Burn / mo', value: formatShortUsd(burn), tone: 'destructive' }];
+  const surplus = `+${formatShortUsd(Math.abs(burn))}`;
+  return inputs.hasCosts ? [{ label: 'Net / mo', value: surplus, tone: 'success' }] : [];
+}
+
+function whatFillsTheRest({ inputs, scope }: UnitEconomics): string[] {
+  const isFinanceKnown = inputs.hasCosts && inputs.hasCash;
+  return [
+    ...(inputs.hasAdSpend ? [] : ['What a customer costs comes with the figures of your ads.']),
+    ...(scope !== 'company' || isFinanceKnown
+      ? []
+      : ['Burn and runway come with your costs and your cash, under Settings → Finance.']),
+  ];
+}
+
+/** With the days that they cover, what they leave out, and what would tell more. */
 export function EconomicsStrip({ economics }: { economics: UnitEconomics }) {
   const { from, to, notes = [] } = economics;
   const period = from && to ? [formatPeriod(from, to)] : [];
+  const below = [...period, ...notes, ...whatFillsTheRest(economics)];
   return (
     <div className="grid gap-2">
       <FigureStrip tiles={economicsTiles(economics)} />
-      {[...period, ...notes].length > 0 && (
-        <p className="text-muted">{[...period, ...notes].join(' · ')}</p>
-      )}
+      {below.length > 0 && <p className="text-muted">{below.join(' · ')}</p>}
     </div>
   );
 }

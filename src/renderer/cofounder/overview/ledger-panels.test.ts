@@ -24,10 +24,10 @@ test.each([
 });
 
 test('figures that nobody knows take no room, and bad ones are red', () => {
-  const unknown = { ltvCacRatio: 4 } as UnitEconomics;
+  const unknown = { cacUsd: null } as UnitEconomics;
   expect([economicsTiles(unknown), retentionTiles(null)]).toEqual([[], []]);
   const tones = [0.9, 2, 3].map(
-    (ltvCacRatio) => economicsTiles({ ...unknown, cacUsd: 4, ltvCacRatio })[2]?.tone,
+    (ltvCacRatio) => economicsTiles({ ...unknown, ltvCacRatio })[0]?.tone,
   );
   expect(tones).toEqual(['destructive', undefined, 'success']);
 });
@@ -35,10 +35,10 @@ test('figures that nobody knows take no room, and bad ones are red', () => {
 test.each([
   [7719, true, 'Burn / mo $7,719'],
   [-7719, true, 'Net / mo +$7,719'],
-  [-7719, false, 'Net / mo —'],
-  [null, true, 'Net / mo —'],
+  [-7719, false, undefined],
+  [null, true, undefined],
 ])('a monthly burn of %s, costs told: %s', (monthlyBurnUsd, hasCosts, expected) => {
-  const economics = { cacUsd: 4, monthlyBurnUsd, inputs: { hasCosts } } as UnitEconomics;
-  const { label, value } = economicsTiles(economics)[4] ?? {};
-  expect(`${label} ${value}`).toBe(expected);
+  const economics = { monthlyBurnUsd, inputs: { hasCosts } } as UnitEconomics;
+  const [tile] = economicsTiles(economics);
+  expect(tile && `${tile.label} ${tile.value}`).toBe(expected);
 });
