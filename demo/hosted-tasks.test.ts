@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { TASKS } from '#common/tasks.ts';
 import { readConfig } from '#server/config/config.ts';
-import { TASKS } from '#server/tasks.ts';
 import { SCHEDULES } from './hosted-tasks.ts';
 
 test('whoever runs the service finds all its settings, tasks and schedules on one page', () => {

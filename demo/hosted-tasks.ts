@@ -2,10 +2,10 @@
 
 import { randomUUID } from 'node:crypto';
 import { next } from '#common/cron.ts';
+import type { TaskId } from '#common/tasks.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import type { DiscoveryPayload } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
-import type { TaskId } from '#server/tasks.ts';
 import { HANDLERS, type JobHandlers } from '#worker/job-runner.ts';
 
 /** Whoever adds a task to the list must give it a body here. */

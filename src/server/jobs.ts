@@ -4,9 +4,9 @@
  */
 
 import type { StorePlatform } from '#common/store-platform.ts';
+import { isTask } from '#common/tasks.ts';
 import { requestJson } from '#node/request.ts';
 import { config } from './config/config.ts';
-import { isTask } from './tasks.ts';
 
 export type JobTriggerOptions = {
   /** A second start with the same key starts nothing and answers the first one's id. */

@@ -10,11 +10,11 @@ import { BRIEF_TASK } from '#cofounder/automation/passes.ts';
 import { WHY_TASK } from '#common/api/why.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
+import type { TaskId } from '#common/tasks.ts';
 import { createLogger } from '#node/logger.ts';
 import { type JobPayload, type JobRunner, JobRunnerError } from '#server/jobs.ts';
 import { CLIP_TASK, ownerStudio } from '#server/owner-studio.ts';
 import { finishing } from '#server/running-work.ts';
-import type { TaskId } from '#server/tasks.ts';
 import { askForDiscovery } from './keyword-discovery.ts';
 
 const log = createLogger('cofounder:jobs');

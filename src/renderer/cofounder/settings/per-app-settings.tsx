@@ -1,6 +1,7 @@
 /** For which apps the co-founder does its daily work. Each switch saves at once. */
 
 import { useId } from 'react';
+import { isTask } from '#common/tasks.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import {
@@ -35,9 +36,11 @@ export function AppsSubsection() {
       }
     >
       {(apps) => {
-        // On this machine every app gets a briefing of its own.
+        // On this machine, and while nobody writes digests, every app gets a briefing of its own.
         const isCombined =
-          runtime?.mode === 'cloud' && apps.filter((app) => app.cofounder_enabled).length > 1;
+          isTask('cofounder-email-digest') &&
+          runtime?.mode === 'cloud' &&
+          apps.filter((app) => app.cofounder_enabled).length > 1;
         return (
           <>
             {isCombined && (
