@@ -60,12 +60,13 @@ async function writing(): Promise<Figure[]> {
   };
   appStore.replaceAscAnalyticsForDates(company.days, [], visits);
 
-  /** Each write replaces the rows of the one before. The quickest is the one that nothing else slowed down. */
+  /** Each write replaces the rows of the one before. Processor time: other programs change it least. */
   const figure = (name: string, rows: number, write: () => void): Figure => {
     const times = Array.from({ length: 4 }, () => {
-      const start = performance.now();
+      const start = process.cpuUsage();
       write();
-      return performance.now() - start;
+      const { user, system } = process.cpuUsage(start);
+      return (user + system) / 1000;
     });
     const value = (Math.min(...times.slice(1)) / rows) * 100_000;
     return { name: `writing 100,000 rows of ${name}`, value, unit: 'ms', limit: 1000 };

@@ -7,6 +7,7 @@ import { daysBetween } from '#common/days.ts';
 import type { AdsHistory } from '#integrations/apple-ads/history.ts';
 import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
+import { writeDays } from '#main/databases/written-days.ts';
 import { writeAttribution } from '#main/datasets/revenuecat/attribution.ts';
 import { revenueCatDb } from '#main/datasets/revenuecat/tables.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
@@ -36,12 +37,14 @@ export function replaceProfitabilityCache(scope: AdsScope, cache: AdsCache): voi
   const inScope = campaignIds ? 'AND campaign_id IN (SELECT value FROM json_each(?))' : '';
   const campaigns = campaignIds ? [JSON.stringify(campaignIds)] : [];
   inTransaction(db, () => {
-    for (const [member, table] of Object.entries(TABLES) as [keyof typeof TABLES, string][]) {
-      const rows = cache[member];
-      const remove = db.prepare(`DELETE FROM ${table} WHERE metric_date = ? ${inScope}`);
-      for (const day of daysBetween(from, to)) remove.run(day, ...campaigns);
-      if (rows[0]) replaceRows(db, table, Object.keys(rows[0]), rows);
-    }
+    writeDays(db, Object.values(TABLES), scope, () => {
+      for (const [member, table] of Object.entries(TABLES) as [keyof typeof TABLES, string][]) {
+        const rows = cache[member];
+        const remove = db.prepare(`DELETE FROM ${table} WHERE metric_date = ? ${inScope}`);
+        for (const day of daysBetween(from, to)) remove.run(day, ...campaigns);
+        if (rows[0]) replaceRows(db, table, Object.keys(rows[0]), rows);
+      }
+    });
     for (const [projectId, { rows }] of cache.revenue) writeAttribution(db, projectId, scope, rows);
   });
 }
