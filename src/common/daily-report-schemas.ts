@@ -51,6 +51,8 @@ const UnitEconomicsSchema = z.object({
   scope: z.literal('company').nullable(),
   inputs: z.object({
     hasAdSpend: z.boolean(),
+    /** False where an ad network didn't answer: without its costs everything would look better. */
+    isAdSpendKnown: z.boolean().optional(),
     hasSubscriptionData: z.boolean(),
     hasCosts: z.boolean(),
     hasCash: z.boolean(),

@@ -2,6 +2,7 @@
 
 import { allRows } from '#common/all-rows.ts';
 import type { Goal } from '#common/api/ledger.ts';
+import { weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
@@ -54,8 +55,11 @@ async function presentValueOf(
         (await optional("RevenueCat's MRR", null, mrrOfAllStores(ownerEmail, appId))) ??
         total(await Promise.all(counted.map(proceedsOfMonth)))
       );
-    case 'revenue':
-      return scope === 'app' ? (health.revenueLast7d ?? null) : null;
+    case 'revenue': {
+      const week = weekOfRevenue(health);
+      // A week that lacks days would look like a fall.
+      return scope === 'app' && !week.coverage ? week.value : null;
+    }
     case 'ltv_cac':
       return scope === 'app' ? (health.economics?.ltvCacRatio ?? null) : null;
   }

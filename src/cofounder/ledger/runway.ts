@@ -46,7 +46,9 @@ export type Earned = Omit<
   | 'cashOnHandUsd'
   | 'scope'
   | 'inputs'
-> & { inputs: Pick<UnitEconomics['inputs'], 'hasAdSpend' | 'hasSubscriptionData'> };
+> & {
+  inputs: Pick<UnitEconomics['inputs'], 'hasAdSpend' | 'isAdSpendKnown' | 'hasSubscriptionData'>;
+};
 
 export function withCostsAndCash(
   earned: Earned,
@@ -58,7 +60,7 @@ export function withCostsAndCash(
   const appCosts = totalOf(costs.filter((cost) => appId !== null && cost.appId === appId));
   const allCosts = totalOf(costs);
   const isActive = spend > 0 || costs.length > 0 || (proceeds ?? 0) > 0;
-  const known = isActive ? proceeds : null;
+  const known = isActive && earned.inputs.isAdSpendKnown !== false ? proceeds : null;
   const burn =
     known === null || allCosts === null || companySpend === null
       ? null

@@ -24,6 +24,7 @@ const figures: MoneyFigures = {
     { network: 'tiktok_ads', currency: 'USD', spend30d: 900, installs30d: 9, exclusion: 'x' },
   ],
   metaSpend30d: null,
+  unreadNetworks: [],
   // A tenth leaves within 30 days.
   subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30) },
   revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
@@ -125,6 +126,13 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     finance,
     { monthlyAdSpendUsd: 100, monthlyBurnUsd: 900 },
     `Without Apple Ads, whose figures end on ${isoDaysAgo(5)}.`,
+  ],
+  [
+    'an ad network that does not answer',
+    { adNetworks: [], unreadNetworks: ['meta_ads'] },
+    finance,
+    { monthlyAdSpendUsd: null, contributionMarginUsd: null, monthlyBurnUsd: null, cacUsd: null },
+    'Meta Ads could not be read, so what ads cost, profit, burn and runway are unknown.',
   ],
   [
     'proceeds that have stopped',

@@ -1,5 +1,6 @@
 /** What a customer costs and brings, and how long the company's money lasts. All amounts are in US dollars. */
 
+import type { AdNetwork } from '#common/ad-connections.ts';
 import { monthlyChurn } from '#common/churn.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
@@ -32,6 +33,8 @@ export type MoneyFigures = {
   >[];
   /** Of the company's ad accounts, whatever their campaigns promote; null where nobody could tell. */
   metaSpend30d: number | null;
+  /** Those that didn't answer. */
+  unreadNetworks: readonly AdNetwork[];
   subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d'> | null;
   revenueCat: Pick<RevenueCatSummary, 'revenue30d' | 'proceeds30d'> | null;
   superwall: Pick<SuperwallSummary, 'proceeds'> | null;
@@ -127,6 +130,10 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
       ? [`Without Apple Ads, whose figures end on ${appleAds.to}.`]
       : []),
     ...new Set(excluded),
+    ...figures.unreadNetworks.map(
+      (network) =>
+        `${providerLabel(network)} could not be read, so what ads cost, profit, burn and runway are unknown.`,
+    ),
     ...(untold.length > 0
       ? [
           `Nobody tells what is left of ${untold.join(' and ')} revenue, so profit, burn and runway are unknown.`,
@@ -145,7 +152,8 @@ export function computeEconomics(
   finance: CostsAndCash,
   { appId, companyRunway }: { appId: string; companyRunway: boolean },
 ): UnitEconomics {
-  const networks = economicsNetworks(figures);
+  const isAdSpendKnown = figures.unreadNetworks.length === 0;
+  const networks = isAdSpendKnown ? economicsNetworks(figures) : [];
   const spend = sumOf(networks.map(({ spend30d }) => spend30d));
   const installs = sumOf(networks.map(({ installs30d }) => installs30d ?? 0));
   const hasAdSpend = spend > 0;
@@ -174,7 +182,7 @@ export function computeEconomics(
     monthlyProceedsUsd: proceeds.includes(null) ? null : cents(sumOf(proceeds.map(Number))),
     monthlyAdSpendUsd: hasAdSpend ? cents(spend) : null,
     companyAdSpendUsd: companyRunway ? cents(companySpend) : null,
-    inputs: { hasAdSpend, hasSubscriptionData: arpu > 0 },
+    inputs: { hasAdSpend, isAdSpendKnown, hasSubscriptionData: arpu > 0 },
   };
   return withCostsAndCash(earned, finance, appId);
 }
@@ -200,7 +208,9 @@ export function formatEconomicsForContext(economics: UnitEconomics | null): stri
   const lines = [...customerLines(economics, networks), ...companyLines(economics)];
   if (lines.length === 0 && !inputs.hasCash && !inputs.hasCosts) return '';
   const missing = [
-    ...(inputs.hasAdSpend ? [] : ['ad spend (Apple Search Ads / Meta / TikTok)']),
+    ...(inputs.hasAdSpend || inputs.isAdSpendKnown === false
+      ? []
+      : ['ad spend (Apple Search Ads / Meta / TikTok)']),
     ...(inputs.hasAdSpend && economics.cacUsd === null
       ? ['new paying customers of every store that the ads lead to']
       : []),

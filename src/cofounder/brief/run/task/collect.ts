@@ -1,6 +1,7 @@
 /** Reads what the stores and their judges say of an app: the figures that a briefing rests on. */
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { AdNetwork } from '#common/ad-connections.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { newestDays } from '#common/periods.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
@@ -166,11 +167,14 @@ export async function readMoney(
   const to = own.metrics?.freshThrough ?? store.subscriptions?.latestDate ?? isoDaysAgo(1);
   const month = store.revenueCat?.revenueMonth ?? newestDays({ from: to, to }, MONTH);
   const app = { ownerEmail, appId, platform, storeAppId, appName };
+  const unread = new Set<AdNetwork>();
+  const costsOf = <Value>(network: AdNetwork, empty: Value, reading: Promise<Value>) =>
+    optional(`the costs of ${network}`, empty, reading, () => unread.add(network));
   const [appleAds, metaAds, tikTokAds, metaSpend30d] = await Promise.all([
     platform === 'google' ? null : collectAppleAdsSummary(ownerEmail, storeAppId, month.to),
-    collectMetaAdsSummaries(app, month.to),
-    collectTikTokAdsSummaries(ownerEmail, month.to),
-    metaSpendOfCompany(ownerEmail, month.to),
+    costsOf('meta_ads', [], collectMetaAdsSummaries(app, month.to)),
+    costsOf('tiktok_ads', [], collectTikTokAdsSummaries(ownerEmail, month.to)),
+    costsOf('meta_ads', null, metaSpendOfCompany(ownerEmail, month.to)),
   ]);
   return {
     ...store,
@@ -178,6 +182,7 @@ export async function readMoney(
     appleAds,
     adNetworks: [...metaAds, ...tikTokAds],
     metaSpend30d,
+    unreadNetworks: [...unread],
     stores: builds.map(({ platform: its, metrics }) => ({
       platform: its,
       proceeds: its === 'apple' ? (metrics?.revenueMonth ?? null) : null,
