@@ -72,7 +72,7 @@ export function buildWhyTools(context: WhyToolContext): ToolSet {
     }),
     search_memory_by_metric: tool({
       description:
-        'Searches the remembered facts by meaning: rules, limits and observations that may explain the move.',
+        'Searches the remembered facts: rules, limits and observations that may explain the move.',
       inputSchema: z.object({ query: z.string() }),
       execute: async ({ query }) => {
         const facts = await optional('facts', [], searchFacts(ownerEmail, appId, query, FACTS));

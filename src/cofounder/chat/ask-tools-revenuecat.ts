@@ -117,6 +117,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
               chart,
               resolution,
               ...(isRate && { unit: '%' }),
+              ...noteOn(synced, resolution),
               values: synced.map(({ metricDate, value }) => [
                 metricDate,
                 isRate ? rounded(value * 100, 2) : value,
@@ -132,12 +133,14 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
             ...(endDate && { end_date: endDate }),
             ...(currency && { currency }),
           });
+          const table = rcChartTable(live);
           return {
             source: 'live',
             chart,
             resolution,
             currency: live.yaxis_currency ?? null,
-            ...rcChartTable(live),
+            ...table,
+            ...noteOn(table.values, resolution),
           };
         }),
     }),
@@ -179,6 +182,13 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
         }),
     }),
   };
+}
+
+/** An empty list would read like nothing earned. */
+function noteOn(values: readonly unknown[], resolution: 'day' | 'week' | 'month') {
+  if (values.length > 0) return {};
+  const advice = resolution === 'day' ? '' : ' Ask for its days.';
+  return { note: `No whole ${resolution} in that range is known yet: it isn't nought.${advice}` };
 }
 
 /** Half a week or month at the beginning would read like a jump. */

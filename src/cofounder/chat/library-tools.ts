@@ -41,9 +41,9 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
     search_documents: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Searches the founder's notes and documents by meaning. Use it whenever a question touches strategy, positioning, pricing or past decisions. Returns previews; read_document gives the full text.",
+        "Searches the founder's notes and documents. Use it whenever a question touches strategy, positioning, pricing or past decisions. Returns previews; read_document gives the full text.",
       inputSchema: z.object({
-        query: z.string().describe('In natural language.'),
+        query: z.string().describe('In natural language, and in that of the documents.'),
         limit: z.number().optional().describe('Maximum number of results, 6 when left out.'),
       }),
       execute: async ({ query, limit = DEFAULT_RESULTS }) => {
@@ -63,7 +63,7 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
           note:
             matches.length > 0
               ? 'Cite the document path when you use one of these.'
-              : 'Nothing in the library matches. Say so rather than guessing — the founder may not have written this down yet.',
+              : "Nothing in the library matches. Often only words are compared: try others, in the language of the documents, or look through list_documents. If it isn't there either, say so rather than guessing.",
         };
       },
     }),
