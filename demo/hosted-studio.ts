@@ -29,7 +29,7 @@ type Scheduling = InputOf<typeof clipPostRoutes.scheduleClip>;
 
 /** The service pays, and says nothing of it. */
 const withoutPrices = (name: string, value: unknown) =>
-  /^(?:estimatedUsd|usd[A-Z])/.test(name) ? undefined : value;
+  /Usd$|^usd[A-Z]/.test(name) ? undefined : value;
 
 export async function hostedStudio({ address, inner, keys, userOf }: Options) {
   for (const [provider, key] of Object.entries(keys)) await saveSecret(provider, 'api_key', key);
