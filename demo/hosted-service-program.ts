@@ -10,6 +10,7 @@ import { createServer } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
+import { every } from 'hono/combine';
 import { cors } from 'hono/cors';
 import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
@@ -19,7 +20,7 @@ import { saveRevenueCatCredentials } from '#integrations/revenuecat/credentials.
 import { createAccounts } from '#local-service/accounts.ts';
 import { keepRanksFresh } from '#local-service/followed-keywords.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
-import { signedInBy } from '#local-service/web-api/web-api.ts';
+import { inWorkspace, signedInBy } from '#local-service/web-api/web-api.ts';
 import { listenToParent } from '#node/parent-process.ts';
 import { hashKey } from '#server/auth/api-keys.ts';
 import { jwtOrApiKeyAuthFactory } from '#server/auth/request-auth.ts';
@@ -183,12 +184,12 @@ listenToParent<StartHostedService>(
     app.route('/studio', studio.files);
     app.route('/v1', studio.api);
     app.route('/v1', analytics.api);
-    app.route('/v1', hostedSeo({ company, dataForSeo, signedIn }));
+    app.route('/v1', hostedSeo({ company, dataForSeo, signedIn: every(signedIn, inWorkspace) }));
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(database));
     app.route('/api', workflowRunner(CRON_SECRET ?? '', userOf));
     app.route('/api', hostedWebApi(company, signedIn));
-    app.route('/v1', hostedReviews(signedIn));
+    app.route('/v1', hostedReviews(every(signedIn, inWorkspace)));
     app.post('/trigger-dev/api/v1/tasks/:task/trigger', async (c) => {
       if (c.req.header('authorization') !== `Bearer ${TRIGGER_SECRET_KEY}`) {
         return c.json({ error: 'Invalid or Missing API key' }, 401);

@@ -32,7 +32,8 @@ import {
   getKeywordDemandTrend,
   getTrendingKeywords,
 } from '#integrations/keywords/keyword-trends.ts';
-import { webApi } from '#local-service/web-api/web-api.ts';
+import { ownRowOf } from '#local-service/web-api/requests.ts';
+import { inWorkspace, webApi } from '#local-service/web-api/web-api.ts';
 import { getMetaAdsLocal } from '#main/lookups/ad-lookups.ts';
 import { fetchAppReviewsLocal, getCountryRankingsLocal } from '#main/lookups/store-lookups.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';
@@ -40,7 +41,6 @@ import { outsideErrorHandler } from '#server/api/errors.ts';
 import { missing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
-import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { type Company, reviewsOf } from './company.ts';
 import { growth } from './growth-posts.ts';
 import { between } from './noise.ts';
@@ -61,15 +61,18 @@ export function hostedWebApi(
     const known = (await c.res.json()) as AppIntelligence;
     c.res = c.json({ ...known, market: marketOf(c.req.param('appId') ?? '', known) });
   });
-  const areas = [
-    ...area(growthRoutes, async () => growth),
+  const ofStores = [
     ...area(keywordMarketRoutes, async () => keywordMarket),
     ...area(competitorReportRoutes, async () => competitorReports),
     ...area(adLibraryRoutes, async () => adLibraries),
     ...area(storePageRoutes, async () => storePages(company)),
+  ];
+  serve(api, ofStores, signedIn);
+  const ownData = [
+    ...area(growthRoutes, async () => growth),
     ...area({ proposeRelease }, async () => ({ proposeRelease: propose })),
   ];
-  serve(api, areas, jsonBody(MAX_BODY_BYTES), signedIn);
+  serve(api, ownData, jsonBody(MAX_BODY_BYTES), signedIn, inWorkspace);
   api.route('/', webApi(signedIn));
   return api.all('*', (c) => error(c, 'UNKNOWN_ROUTE', 'The web API has no such route.', 404));
 }
@@ -190,8 +193,7 @@ const propose: Handlers<{ proposeRelease: typeof proposeRelease }>['proposeRelea
   c,
   { rowId, country, targetDate },
 ) => {
-  const apps = await loadAppsOfUser(c.get('orvantaWebUser').id);
-  const { id, user_id } = apps.find((app) => app.id === rowId) ?? missing('App');
+  const { id, user_id } = await ownRowOf(c, rowId);
   const { data: listed } = await supabase
     .from('app_store_listings')
     .select('listing')

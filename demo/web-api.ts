@@ -14,7 +14,7 @@ import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import {
   type KeywordVisibility,
   keywordMarketRoutes,
-  keywordRoutes,
+  ownRankRoutes,
   type TrendingKeywords,
 } from '#common/api/keywords.ts';
 import { myAppRoutes } from '#common/api/my-apps.ts';
@@ -53,7 +53,7 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
     ) ?? missing('App');
 
   const { getOverview, listIntents, listCompetitors: listSeenApps } = aiVisibilityRoutes;
-  const { getMovers, getVisibility } = keywordRoutes;
+  const { getMovers, getVisibility } = ownRankRoutes;
   const { listTrending } = keywordMarketRoutes;
   const { getKeywords } = storeAppRoutes;
   const { listNewestReviews } = storePageRoutes;

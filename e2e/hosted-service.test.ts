@@ -201,7 +201,10 @@ test('no route is asked for that the service doesn’t serve', async () => {
     'content-type': 'application/json',
   };
   const unserved = await pMap(await askedRoutes(), 4, async ([name, { apiBase, method, path }]) => {
-    const asked = path.replace(/\?.*/, '').replace(/:\w+/g, crypto.randomUUID());
+    const asked = path
+      .replace(/\?.*/, '')
+      .replace(':appId', app.appleId)
+      .replace(/:\w+/g, crypto.randomUUID());
     // A workspace that is none is refused before anything is done, but here even where nothing is served.
     const isGuarded = /^\/(?:connect|social)\//.test(asked);
     const reply = await fetch(

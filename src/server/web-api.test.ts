@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { keywordRoutes } from '#common/api/keywords.ts';
+import { ownRankRoutes } from '#common/api/keywords.ts';
 import { createCompany } from '../../demo/company.ts';
 import { startWebApi, type WebApiService } from '../../demo/web-api.ts';
 import { orvantaApiFetch, setOrvantaApiTransport } from './web-api.ts';
@@ -18,7 +18,7 @@ afterAll(() => service.close());
 
 const appId = company.apps[0]?.appleId ?? '';
 const ask = () =>
-  orvantaApiFetch(keywordRoutes.getVisibility, { appId, country: 'us' }, 'owner@a.test');
+  orvantaApiFetch(ownRankRoutes.getVisibility, { appId, country: 'us' }, 'owner@a.test');
 
 test('an answer is its payload; a token is asked for each time, since it runs out', async () => {
   setOrvantaApiTransport({ baseUrl: service.address, headers: service.headers });

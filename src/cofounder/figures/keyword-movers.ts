@@ -1,6 +1,6 @@
 /** How an app's places in its store's search have changed, as the hosted service has recorded them. */
 
-import { keywordRoutes } from '#common/api/keywords.ts';
+import { ownRankRoutes } from '#common/api/keywords.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import {
@@ -24,7 +24,7 @@ export async function getKeywordMovers(
   if (platform === 'google') return getGoogleKeywordMovers(storeAppId, country, period);
   const days = Number(/^(\d+)d$/.exec(period)?.[1]) || DEFAULT_DAYS;
   const reply = await orvantaApiFetch(
-    keywordRoutes.getMovers,
+    ownRankRoutes.getMovers,
     { appId, country, days },
     ownerEmail,
   );
@@ -73,5 +73,5 @@ export async function getVisibility({ ownerEmail, appId, country }: AppInStore):
       await loadGoogleKeywordRankWindow(storeAppId, country, VISIBILITY_DAYS),
     );
   }
-  return orvantaApiFetch(keywordRoutes.getVisibility, { appId, country }, ownerEmail);
+  return orvantaApiFetch(ownRankRoutes.getVisibility, { appId, country }, ownerEmail);
 }

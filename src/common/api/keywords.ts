@@ -193,11 +193,6 @@ export const keywordRoutes = {
     'GET',
     '/keywords/ranks/history',
   ),
-  getMovers: webRoute<
-    OfApp & { days: number },
-    Record<'topGainers' | 'topLosers' | 'newEntries' | 'droppedOut', KeywordMove[]>
-  >()('GET', '/keywords/movers'),
-  getVisibility: webRoute<OfApp, KeywordVisibility | null>()('GET', '/keywords/visibility'),
   getTrend: webRoute<InSearch & { appId: string; days: number }, KeywordTrend>()(
     'GET',
     '/orvanta/apps/:appId/keywords/trends',
@@ -207,6 +202,15 @@ export const keywordRoutes = {
     'GET',
     '/orvanta/keywords/ranks/history',
   ),
+};
+
+/** How the owner's own app has done. */
+export const ownRankRoutes = {
+  getMovers: webRoute<
+    OfApp & { days: number },
+    Record<'topGainers' | 'topLosers' | 'newEntries' | 'droppedOut', KeywordMove[]>
+  >()('GET', '/keywords/movers'),
+  getVisibility: webRoute<OfApp, KeywordVisibility | null>()('GET', '/keywords/visibility'),
 };
 
 /** What is reckoned from all that a service has measured, and so only where that lies. */

@@ -1,6 +1,6 @@
 /** What a store's search shows for a term, and how the places of the user's apps there have changed. */
 
-import type { keywordRoutes } from '#common/api/keywords.ts';
+import type { keywordRoutes, ownRankRoutes } from '#common/api/keywords.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
@@ -24,6 +24,9 @@ export const keywords: Handlers<typeof keywordRoutes> = {
   getDensity: rankHistory,
   getHistory: rankHistory,
   getTrend: keywordTrend,
+};
+
+export const ownRanks: Handlers<typeof ownRankRoutes> = {
   getMovers: async (c, { appId, country }) => {
     const app = await ownAppOf(c, appId);
     const store = { platform: parseStorePlatform(app.platform), country: countryOf(country) };

@@ -23,10 +23,16 @@ beforeEach(async () => {
   ]);
 });
 
-async function call(method: string, path: string, body?: object, token = 'maya') {
+async function call(
+  method: string,
+  path: string,
+  body?: object,
+  token = 'maya',
+  workspace: Record<string, string> = {},
+) {
   const response = await api.request(path, {
     method,
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', ...workspace },
     ...(body && { body: JSON.stringify(body) }),
   });
   const { data, error } = await response.json();
@@ -54,6 +60,31 @@ test('an app’s lists are its owner’s alone', async () => {
   expect(await call('DELETE', `${keywords}/${tracked.id}`)).toEqual({ removed: true });
   expect(await call('DELETE', `${keywords}/none`)).toBe(404);
   expect(await call('GET', keywords)).toEqual([]);
+});
+
+test('a member of the team reaches the apps of the own seat alone', async () => {
+  const { data: apps } = await client.from('user_apps').select('id, app_id').order('app_id');
+  const [seat, other] = apps.map(({ id }) => id) as [string, string];
+  const { data: workspace } = await client
+    .from('workspaces')
+    .insert({ name: 'Tides', owner_user_id: maya, owner_email: 'maya@example.com' })
+    .select('id')
+    .single();
+  await client
+    .from('workspace_members')
+    .insert({ workspace_id: workspace.id, user_id: max, role: 'editor', app_scope: [seat] });
+  await client.from('reports').insert(
+    [seat, other, null].map((user_app_id) => ({
+      ...{ user_id: maya, user_app_id, report_type: 'aso_audit', title: 'Audit' },
+    })),
+  );
+  const read = (path: string) =>
+    call('GET', path, undefined, 'max', { 'X-Workspace-Id': workspace.id });
+  expect(await read('/user/apps')).toMatchObject([{ app_id: '7' }]);
+  expect(await read('/user/apps/4711/keywords')).toBe(403);
+  expect(await read(`/user-apps/${other}/store-listing`)).toBe(404);
+  expect(await read('/user/reports')).toMatchObject([{ user_app_id: seat }]);
+  expect(await call('GET', '/user/reports')).toHaveLength(3);
 });
 
 test('a released version is closed, and the next one counts on', async () => {

@@ -9,15 +9,14 @@ import { isoDaysAgo } from '#common/days.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { addCompetitor, listedPlaces, trackKeyword } from '#integrations/store-data/followed.ts';
 import type { Handlers } from '#server/api/area.ts';
-import { missing, refuseMissing } from '#server/api/requests.ts';
+import { appsOfSeat, missing, refuseMissing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { ok } from '#server/http.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
-import { loadAppsOfUser } from '#server/owner-apps.ts';
-import { ownAppOf } from './requests.ts';
+import { ownAppOf, ownAppsOf } from './requests.ts';
 
 export const ownLists: Handlers<typeof myAppRoutes> = {
-  listApps: async (c) => ok(c, await loadAppsOfUser(c.get('orvantaWebUser').id)),
+  listApps: async (c) => ok(c, await ownAppsOf(c)),
   updateApp: async (c, { appId, appName, subtitle, description, category, isLive }) => {
     const { id } = await ownAppOf(c, appId);
     const { data } = await supabase
@@ -153,29 +152,32 @@ export const ownLists: Handlers<typeof myAppRoutes> = {
   },
 
   listReports: async (c, { type, appId, limit }) => {
-    const app = appId ? await ownAppOf(c, appId) : null;
-    const { data } = await supabase
+    const apps = appId ? [(await ownAppOf(c, appId)).id] : await rowsOfSeat(c);
+    const reports = supabase
       .from('reports')
       .select('id, user_app_id, report_type, title, input_params, created_at')
-      .match({
-        user_id: c.get('orvantaWebUser').id,
-        ...(type ? { report_type: String(type) } : {}),
-        ...(app && { user_app_id: app.id }),
-      })
-      .order('created_at', { ascending: false })
-      .limit(Number(limit) || 20);
-    return ok(c, data);
+      .eq('user_id', c.get('orvantaWebUser').id);
+    if (type) reports.eq('report_type', String(type));
+    if (apps) reports.in('user_app_id', apps);
+    const newest = reports.order('created_at', { ascending: false });
+    return ok(c, (await newest.limit(Number(limit) || 20)).data);
   },
   getReport: async (c, { reportId }) => {
+    const apps = await rowsOfSeat(c);
     const report = supabase
       .from('reports')
       .select()
       .eq('user_id', c.get('orvantaWebUser').id)
-      .eq('id', String(reportId))
-      .maybeSingle();
-    return ok(c, (await unlessRefused('no such value', report))?.data ?? missing('Report'));
+      .eq('id', String(reportId));
+    if (apps) report.in('user_app_id', apps);
+    const found = await unlessRefused('no such value', report.maybeSingle());
+    return ok(c, found?.data ?? missing('Report'));
   },
 };
+
+/** Null for who may see all, also what belongs to no app. */
+const rowsOfSeat = async (c: ServerContext): Promise<string[] | null> =>
+  appsOfSeat(c) && (await ownAppsOf(c)).map(({ id }) => id);
 
 const EVENT_COLUMNS =
   'kind, field, significance, occurred_at, title, summary, before_value, after_value, country';

@@ -15,11 +15,10 @@ import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
 import type { Handlers } from '#server/api/area.ts';
-import { missing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
-import { loadAppsOfUser, type OwnerApp } from '#server/owner-apps.ts';
-import { bare } from './requests.ts';
+import type { OwnerApp } from '#server/owner-apps.ts';
+import { bare, ownRowOf } from './requests.ts';
 import { languagesOf, lastUpdateOf } from './store-apps.ts';
 
 /** The texts and figures that are compared, and what pages show beside them. */
@@ -31,14 +30,14 @@ type KeptListing = SnapshotFields & {
 
 export const storeListings: Handlers<Pick<typeof userAppRoutes, 'getStoreListing' | 'trackApp'>> = {
   getStoreListing: async (c, { rowId, refresh }) => {
-    const app = await ownApp(c, rowId);
+    const app = await ownRowOf(c, rowId);
     const country = countryOf(c);
     const known = refresh === '1' ? null : await newestListing(app, country);
     const listing = known ?? (await look(app, country))?.listing;
     return listing ? bare(c, { listing }) : notListed(c);
   },
   trackApp: async (c, { rowId }) => {
-    const app = await ownApp(c, rowId);
+    const app = await ownRowOf(c, rowId);
     // A second look at the same time would note the same changes once more.
     const tracked = await takeTurn(() => track(app, countryOf(c)));
     return tracked ? ok(c, tracked) : notListed(c);
@@ -48,11 +47,6 @@ export const storeListings: Handlers<Pick<typeof userAppRoutes, 'getStoreListing
 const takeTurn = inTurn();
 
 const countryOf = (c: ServerContext) => (c.req.query('country') || 'us').toLowerCase();
-
-async function ownApp(c: ServerContext, rowId: unknown): Promise<OwnerApp> {
-  const apps = await loadAppsOfUser(c.get('orvantaWebUser').id);
-  return apps.find(({ id }) => id === rowId) ?? missing('App');
-}
 
 const notListed = (c: ServerContext) =>
   error(c, 'NOT_LISTED', "The store doesn't show this app in this country.", 404);
