@@ -48,6 +48,7 @@ test('the overview adds up flows, takes levels of the last day, and lists what o
   const overview = buildMetricsOverview({
     ...whole,
     salesRows,
+    visitedSales: salesRows,
     countryRows: [inCountry('DE', 2), inCountry('US', 5), inCountry('DE', 4)],
     analyticsRows: [
       visited('1', '2026-03-01', 500),
@@ -80,6 +81,8 @@ test('an app’s days include those on which it was seen but sold nothing', () =
       sold('1', '2026-03-04', { downloads: 4 }),
       sold('1', '2026-03-02', { downloads: 2 }),
     ],
+    // The visits' days begin before the others.
+    visitedSales: [sold('1', '2026-03-02', { downloads: 2 })],
     countryRows: Array.from({ length: 30 }, (_, n) => inCountry(`C${n}`, n)),
     analyticsRows: [visited('1', '2026-03-03', 70, 8), visited('1', '2026-03-02', 30, 10)],
   });
@@ -174,7 +177,7 @@ test('subscription metrics weigh churn by subscribers and compare the last day w
 
 test('what nobody has told of is unknown', () => {
   const unread = { ...whole, days: { sales: window, visits: null } };
-  const none = { salesRows: [], countryRows: [], analyticsRows: [] };
+  const none = { salesRows: [], visitedSales: [], countryRows: [], analyticsRows: [] };
   expect(buildMetricsOverview({ ...unread, ...none }).totals).toMatchObject({
     ...{ downloads: 0, revenue: 0, impressions: null, page_views: null, conversion_rate: null },
   });

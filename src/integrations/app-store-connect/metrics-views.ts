@@ -79,11 +79,12 @@ export function buildMetricsOverview(
   input: DayWindow &
     Coverage & {
       salesRows: AscSalesDailyRow[];
+      visitedSales: readonly AscSalesDailyRow[];
       countryRows: readonly AscCountryDailyRow[];
       analyticsRows: readonly AscAcquisitionDailyRow[];
     },
 ): AscMetricsOverview {
-  const { days, salesRows, countryRows, analyticsRows } = input;
+  const { days, salesRows, visitedSales, countryRows, analyticsRows } = input;
   const salesByApp = Map.groupBy(salesRows, (row) => row.app_apple_id);
   const analyticsByApp = Map.groupBy(analyticsRows, (row) => row.app_apple_id);
   const appIds = new Set([...salesByApp.keys(), ...analyticsByApp.keys()]);
@@ -93,12 +94,12 @@ export function buildMetricsOverview(
       appId,
       appName: sales[0]?.app_name || appId,
       iconUrl: null,
-      ...salesTotals(days, sales, analyticsByApp.get(appId) ?? []),
+      ...salesTotals(days, sales, analyticsByApp.get(appId) ?? [], visitedSales),
     };
   });
   return {
     ...toldOf(input),
-    totals: salesTotals(days, salesRows, analyticsRows),
+    totals: salesTotals(days, salesRows, analyticsRows, visitedSales),
     apps: apps.sort((a, b) => (b.downloads ?? 0) - (a.downloads ?? 0)),
     countries: countryTotals(countryRows),
     rows: salesRows,
@@ -111,11 +112,12 @@ export function buildAppDetail(
     Coverage & {
       appId: string;
       salesRows: readonly AscSalesDailyRow[];
+      visitedSales: readonly AscSalesDailyRow[];
       countryRows: readonly AscCountryDailyRow[];
       analyticsRows: readonly AscAcquisitionDailyRow[];
     },
 ): AscAppDetail {
-  const { appId, days, missing, salesRows, countryRows, analyticsRows } = input;
+  const { appId, days, missing, salesRows, visitedSales, countryRows, analyticsRows } = input;
   const appName = salesRows[0]?.app_name || appId;
   const sales = new Map(salesRows.map((row) => [row.metric_date, row]));
   const visits = new Map(analyticsRows.map((row) => [row.metric_date, row]));
@@ -145,7 +147,7 @@ export function buildAppDetail(
     appId,
     appName,
     ...toldOf(input),
-    totals: salesTotals(days, salesRows, analyticsRows),
+    totals: salesTotals(days, salesRows, analyticsRows, visitedSales),
     daily,
     countries: countryTotals(countryRows).slice(0, MAX_DETAIL_COUNTRIES),
   };
@@ -158,8 +160,10 @@ function salesTotals(
   days: Coverage['days'],
   sales: readonly AscSalesDailyRow[],
   analytics: readonly AscAcquisitionDailyRow[],
+  /** Of the days of the visits, which are told later. */
+  visitedSales: readonly AscSalesDailyRow[],
 ): SalesTotals {
-  const downloads = new Map(sales.map((row) => [appAndDay(row), toNumber(row.downloads)]));
+  const downloads = new Map(visitedSales.map((row) => [appAndDay(row), toNumber(row.downloads)]));
   // Only days that both reports know can be compared.
   const comparable = analytics.filter((row) => downloads.has(appAndDay(row)));
   const views = sum(comparable, 'all_page_views');

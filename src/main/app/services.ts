@@ -22,6 +22,7 @@ import {
   setUnreadableStoreFilesAside,
 } from '#main/databases/store-check.ts';
 import { endHeavyReads, readElsewhere } from '#main/heavy-reads/pool.ts';
+import { readFollowedKeywords } from '#main/lookups/followed-keywords.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
 import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
@@ -213,6 +214,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       database,
       connectorStatus: connector.getStatus,
       emit: pushesOf(bridge, 'onLocalChatStream'),
+      readKeywords: (app) =>
+        readFollowedKeywords({ hostedService, accessToken }, app?.rowId ?? null),
     }),
     ...applicationRequests(desktop, analytics, mainWindow.show),
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),

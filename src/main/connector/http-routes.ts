@@ -215,6 +215,7 @@ function storedMetrics(c: ServerContext, appId: string | undefined, otherwise: n
       days: spanOf([sales, visits]),
     }),
     salesRows: sales ? readAscDaily(sales.from, sales.to, appId) : [],
+    visitedSales: visits ? readAscDaily(visits.from, visits.to, appId) : [],
     countryRows: sales ? readAscCountry(sales.from, sales.to, appId) : [],
     analyticsRows: visits ? readAscAnalyticsDaily(visits.from, visits.to, appId) : [],
   };

@@ -95,7 +95,7 @@ test('what is on this machine answers at once', async () => {
   expect(ollama.read).toEqual([]);
 
   const detached = await ask('Show app analytics', { threadId });
-  expect(detached.answer).toContain('attached with @');
+  expect(detached.answer).toContain('| New, App Store | 9 |');
   expect(detached.thread?.appContext).toBe(null);
 });
 
@@ -115,6 +115,16 @@ test('a model reads all of the local data, and its reasoning stays apart', async
   expect(question?.content).toContain('Explain the downloads');
   expect(earlier?.content).toBe('**Downloads** stands at **1.24K**.');
   expect(ollama.read.at(-1)?.[0]?.content).not.toContain('## Active app');
+});
+
+test('no other day’s figures pass for those that were asked for', async () => {
+  const { answer } = await ask(`Downloads on ${isoDaysAgo(3)}`, attached);
+  expect(answer).toContain('| Downloads | 1.23K |');
+  expect(ollama.read).toEqual([]);
+  await ask('How many downloads did I get yesterday?', attached);
+  const system = ollama.read.at(-1)?.[0]?.content ?? '';
+  expect(system).toMatch(new RegExp(`Today is \\w+, ${isoDaysAgo(0)}`));
+  expect(system).toContain(`${isoDaysAgo(3)} 1234`);
 });
 
 test('the model is warned against reading too much into little', async () => {

@@ -10,7 +10,10 @@ import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { clipText, cutText, storableText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
+import { optional } from '#server/optional.ts';
 import { buildLocalSystemPrompt, type ReadFigureParts, readFigureParts } from './context.ts';
+import { isOfAllApps } from './intents.ts';
+import type { ReadKeywords } from './keywords.ts';
 import { callOllamaChatStream, withoutReasoning } from './ollama.ts';
 import { type AnswerFromFigures, routeLocalTools } from './routing.ts';
 
@@ -24,6 +27,7 @@ type ChatOptions = {
   emit: (event: LocalChatStreamEvent) => void;
   answer?: AnswerFromFigures;
   readFigures?: ReadFigureParts;
+  readKeywords?: ReadKeywords;
 };
 
 export async function streamLocalChatMessage(
@@ -41,32 +45,43 @@ export async function streamLocalChatMessage(
 
 async function runLocalChatMessage(
   question: LocalChatQuestion,
-  { database, connectorStatus, emit, answer: answerOf, readFigures = readFigureParts }: ChatOptions,
+  {
+    database,
+    connectorStatus,
+    emit,
+    answer: answerOf,
+    readFigures = readFigureParts,
+    readKeywords: keywordsOf = async () => [],
+  }: ChatOptions,
 ): Promise<void> {
-  const { requestId, includeLocalContext, appContext: app } = question;
+  const { requestId, includeLocalContext, appContext } = question;
   const model = question.model.trim();
   const prompt = cutText(storableText(question.prompt).trim(), MAX_PROMPT);
   if (!model) throw new Error('Select an Ollama model first.');
   if (!prompt) throw new Error('Message is required.');
+  const app = isOfAllApps(normalizeIntentText(prompt)) ? null : appContext;
 
   const stored = question.threadId ? database.getLocalChatThread(question.threadId) : null;
   const earlier = stored ? database.listLocalChatMessages(stored.id) : [];
   const thread = stored
-    ? (database.touchLocalChatThread(stored.id, { model, appContext: app }) ?? stored)
+    ? (database.touchLocalChatThread(stored.id, { model, appContext }) ?? stored)
     : database.createLocalChatThread({
         title: clipText(prompt, TITLE_LENGTH),
         model,
-        appContext: app,
+        appContext,
       });
   const add = (role: LocalChatMessage['role'], content: string) =>
     database.addLocalChatMessage({ threadId: thread.id, role, content, model });
   const userMessage = add('user', prompt);
   emit({ requestId, type: 'started', thread, userMessage });
 
+  const readKeywords: ReadKeywords = (of) =>
+    optional('the keywords that the owner follows', [], keywordsOf(of));
   const tell = (delta: string) => emit({ requestId, type: 'delta', delta });
   try {
     const ready =
-      simpleGreetingReply(prompt) ?? (await routeLocalTools(prompt, app, earlier, answerOf));
+      simpleGreetingReply(prompt) ??
+      (await routeLocalTools(prompt, app, earlier, { answer: answerOf, readKeywords }));
     if (ready) tell(ready);
     const answer = ready ?? (await askModel());
     if (!database.getLocalChatThread(thread.id)) throw new Error('This chat was deleted.');
@@ -81,7 +96,7 @@ async function runLocalChatMessage(
 
   async function askModel(): Promise<string> {
     const context = includeLocalContext
-      ? { database, connector: connectorStatus(), app, prompt, readFigures }
+      ? { database, connector: connectorStatus(), app, prompt, readFigures, readKeywords }
       : null;
     const said = earlier
       .slice(-MAX_HISTORY_MESSAGES)

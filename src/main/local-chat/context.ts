@@ -2,9 +2,11 @@
 
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
+import { isoDay } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
+import { rounded } from '#common/rounded.ts';
 import { clipText, cutText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { readStore } from '#main/databases/store-reader.ts';
@@ -13,15 +15,17 @@ import {
   resolveAdsAnalyticsWindow,
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
-import { amountIn, compactNumber, paragraphs, percent } from './figures.ts';
+import { describeAllApps } from './all-apps.ts';
+import { amountIn, churnText, compactNumber, paragraphs, percent } from './figures.ts';
 import { isReviewsToolIntent, parseAnalyticsTimeRange, periodAskedFor } from './intents.ts';
-import { activeTrials, mrrRows, readMonetization } from './revenue-tool.ts';
+import { describeKeywords, type ReadKeywords } from './keywords.ts';
+import { activeTrials, isWhole, mrrRows, readMonetization } from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
 import {
   analyticsWindowNote,
   keywordRowsOf,
   rankMovement,
-  readStoreSections,
+  readAskedSections,
   runReviewsTool,
 } from './tools.ts';
 
@@ -35,11 +39,15 @@ type LocalContext = {
   app: LocalChatAppContext | null;
   prompt: string;
   readFigures: ReadFigureParts;
+  readKeywords: ReadKeywords;
 };
 
 const MAX_CONTEXT = 28_000;
 
 const SAME_LANGUAGE = "Reply in the language of the user's latest message.";
+
+const today = () =>
+  `Today is ${new Date().toLocaleDateString('en-US', { weekday: 'long', timeZone: 'UTC' })}, ${isoDay(Date.now())}. The days of all figures are those of their headings.`;
 
 const MEMORY = [
   'Earlier answers in this chat may hold authoritative local data.',
@@ -77,6 +85,7 @@ export async function buildLocalSystemPrompt(
   return paragraphs(
     'You are "Orvanta Local Chat", an incisive analyst of app growth and of the app business, running locally on the user\'s computer.',
     SAME_LANGUAGE,
+    today(),
     memory,
     'Use only the local context below and this chat. Never claim to have accessed cloud data. When a dataset is missing, say which local sync or cache seems to be missing.',
     RULES.map((rule) => `- ${rule}`).join('\n'),
@@ -87,6 +96,7 @@ export async function buildLocalSystemPrompt(
 const RULES = [
   'Do not open with "Based on the local context provided" or a generic disclaimer.',
   'Never quote or repeat the question.',
+  'Asked for a day that the figures below do not reach, say up to which day they go. Never give the figure of another day for it.',
   'Begin with a direct answer in one headline, then the evidence, then next steps where they help.',
   'Pick the facts with the strongest signal instead of listing every metric, and explain them.',
   'Keep evidence and interpretation apart, and say that confidence is low where a sample is tiny.',
@@ -105,16 +115,25 @@ type FigureParts = { ofApp: Part[]; ofAll: Part[] };
 
 /** What is read of stored figures, which takes longer than pages may wait. */
 export const readFigureParts = (app: LocalChatAppContext | null, prompt: string): FigureParts => ({
-  ofApp: app ? [storePart(app, prompt), monetizationPart(app, prompt)] : [],
-  ofAll: [{ text: readKeywordContext(app), notes: [] }, adsPart(app, prompt)],
+  ofApp: [...(app ? [storePart(app, prompt)] : []), monetizationPart(app, prompt)],
+  ofAll: [
+    { text: describeAllApps(prompt), notes: [] },
+    { text: readKeywordContext(app), notes: [] },
+    adsPart(app, prompt),
+  ],
 });
 
 async function buildLocalContext(context: LocalContext): Promise<string> {
-  const { database, connector, app, prompt, readFigures } = context;
-  const { ofApp, ofAll } = await readFigures(app, prompt);
+  const { database, connector, app, prompt, readFigures, readKeywords } = context;
+  const [{ ofApp, ofAll }, followed] = await Promise.all([
+    readFigures(app, prompt),
+    readKeywords(app),
+  ]);
+  const keywords = describeKeywords(followed);
   const parts = [
     ...ofApp,
     ...(app ? [{ text: await readReviewContext(app, prompt), notes: [] }] : []),
+    { text: keywords && lines('## Keywords in the store search', keywords), notes: [] },
     ...ofAll,
   ];
   const notes = parts.flatMap((part) => part.notes);
@@ -160,7 +179,8 @@ const FEW_NEWCOMERS = 50;
 const FEW_PAGE_VIEWS = 100;
 
 function storePart(app: LocalChatAppContext, prompt: string): Part {
-  const sections = readStoreSections(app, prompt);
+  const { sections: asked, others } = readAskedSections(app, prompt);
+  const sections = [...asked, ...others];
   const notes: string[] = [];
   for (const { newcomers, pageViews } of sections) {
     if (newcomers !== null && newcomers < FEW_NEWCOMERS) {
@@ -187,8 +207,11 @@ const storeSection = (section: StoreSection, prompt: string) =>
     analyticsWindowNote(section, prompt),
   );
 
-function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
-  const { subscriptions, revenueCat } = readMonetization(app, periodAskedFor(prompt));
+function monetizationPart(app: LocalChatAppContext | null, prompt: string): Part {
+  const found = readMonetization(app, periodAskedFor(prompt));
+  const newest = isWhole(found) ? found : readMonetization(app, {});
+  const subscriptions = found.subscriptions ?? newest.subscriptions;
+  const revenueCat = found.revenueCat?.totals.rows ? found.revenueCat : newest.revenueCat;
   const notes: string[] = [];
   if (subscriptions?.totals.paying_subscribers === 0) {
     notes.push(
@@ -206,18 +229,35 @@ function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
         `## Subscription metrics (${subscriptions.from} to ${subscriptions.to})`,
         ...mrrRows({ subscriptions, revenueCat }).map(([name, value]) => `${name}: ${value}`),
         `Paying subscribers: ${compactNumber(subscriptions.totals.paying_subscribers)}`,
-        `Churn: ${percent(subscriptions.totals.monthly_churn_rate)} a month`,
+        `Churn: ${churnText(subscriptions.totals.monthly_churn_rate)} a month`,
         `Trial conversion: ${percent(subscriptions.totals.trial_conversion_rate)}`,
         `Trials started: ${compactNumber(subscriptions.totals.trial_starts)}`,
+        byDay('Trials started', subscriptions.series, (day) => day.trial_starts),
       ),
     revenueCat &&
       lines(
         `## RevenueCat local revenue (${revenueCat.from} to ${revenueCat.to})`,
         `Revenue: ${amountIn(revenueCat.currency, revenueCat.totals.revenue)}`,
-        `Active trials now: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
+        byDay('Revenue', revenueCat.series, (day) => rounded(day.revenue, 2)),
+        `Active trials: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
       ),
   );
   return { text: text || null, notes };
+}
+
+const TOLD_DAYS = 31;
+
+/** The newest days one by one, for questions about a single one. */
+function byDay<Day extends { metric_date: string } | { metricDate: string }>(
+  name: string,
+  series: readonly Day[],
+  read: (day: Day) => number,
+): string | null {
+  const told = series.slice(-TOLD_DAYS).map((day) => {
+    const date = 'metric_date' in day ? day.metric_date : day.metricDate;
+    return `${date} ${read(day)}`;
+  });
+  return told.length > 1 ? `${name} by day: ${told.join(', ')}` : null;
 }
 
 // Reviews and keywords
@@ -228,7 +268,7 @@ const WHOLE_REVIEW = 600;
 /** Asking the App Store takes a moment, so its reviews are read when they are spoken of. */
 async function readReviewContext(app: LocalChatAppContext, prompt: string): Promise<string | null> {
   if (isReviewsToolIntent(normalizeIntentText(prompt))) {
-    return lines('## Reviews, newest first', await runReviewsTool(app, WHOLE_REVIEW));
+    return lines('## Reviews, newest first', await runReviewsTool(app, prompt, WHOLE_REVIEW));
   }
   return app.packageName && readGooglePlayReviewContext(app.packageName);
 }

@@ -1,6 +1,7 @@
 /** How figures stand in answers and in what the model reads. */
 
 import { onFirstUse } from '#common/on-first-use.ts';
+import { rounded } from '#common/rounded.ts';
 
 const compact = onFirstUse(
   () => new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 2 }),
@@ -12,6 +13,10 @@ export const compactNumber = (value: number | null | undefined): string =>
 /** Of a fraction. */
 export const percent = (rate: number | null | undefined): string =>
   rate === null || rate === undefined ? 'n/a' : `${compactNumber(rate * 100)}%`;
+
+/** As every other place tells it. */
+export const churnText = (rate: number | null): string =>
+  rate === null ? 'n/a' : `${rounded(rate * 100, 1)}%`;
 
 export const dollars = (amount: number | null): string =>
   amount === null ? 'n/a' : `$${compactNumber(amount)}`;

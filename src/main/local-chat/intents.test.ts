@@ -1,33 +1,17 @@
 import { expect, test } from 'vitest';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import {
-  asksForFigures,
-  isAnalyticsTimeRangeIntent,
   isAnalyticsToolIntent,
   isCountryBreakdownIntent,
-  isFollowUpQuestion,
   isKeywordToolIntent,
+  isPlainlyAsked,
   isReviewsToolIntent,
   isSocialAdsIntent,
   isSubscriberCountIntent,
   parseAnalyticsTimeRange,
   prefersTurkish,
-  wantsWords,
+  starsAskedFor,
 } from './intents.ts';
-
-test.each([
-  ['Why is it so low?', true],
-  ['What about Germany, then?', true],
-  ['Nasıl yani?', true],
-  ['Is 4% churn normal', true],
-  ['How many subscribers do I have?', false],
-  ['And how much did we earn?', false],
-  ['Show my downloads', false],
-  [`Why ${'very '.repeat(50)}low?`, false],
-  [' ', false],
-])('"%s" follows up: %s', (prompt, expected) => {
-  expect(isFollowUpQuestion(prompt)).toBe(expected);
-});
 
 test.each([
   ['downloads of all time', { allTime: true }],
@@ -36,7 +20,7 @@ test.each([
   ['last 2 weeks, or the last 5 days', { allTime: false, days: 5 }],
   ['past 3 months', { allTime: false, days: 90 }],
   ['last 1000 days', { allTime: false }],
-  ['yesterday', { allTime: false, days: 1 }],
+  ['yesterday', { allTime: false, from: '2026-01-19', to: '2026-01-19' }],
   ['Geçen hafta kaç indirme', { allTime: false, days: 7 }],
   ['revenue last month', { allTime: false, from: '2025-12-01', to: '2025-12-31' }],
   ['What did I earn in November?', { allTime: false, from: '2025-11-01', to: '2025-11-30' }],
@@ -52,19 +36,41 @@ test.each([
 test.each([
   ['How many downloads did I get yesterday?', true],
   ['revenue last week', true],
+  ['And how much did we earn?', true],
   ['Can you show me my trials?', true],
+  ['How many trials started on December 28?', true],
+  ['Show my one-star reviews', true],
+  ['How many subscribers does Tidewatch have by country?', true],
   ['Kaç indirme var, son durum', true],
+  ['How many downloads did all my apps have last month?', true],
+  ['Which country brings the most downloads?', false],
+  ['Downloads in Germany last week', false],
+  ['Was last week better than last month?', false],
+  ['Downloads of version 3.2', false],
+  ['Compare my downloads of this week and last week', false],
   ['How can I raise my revenue?', false],
+  ['How do I get subscribers?', false],
   ['Write a push notification that wins back subscribers', false],
   ['Translate my latest review into English', false],
   ['How do I ask users for a rating in Swift?', false],
   ['Should I show ads in my free version?', false],
   ['Why is my churn so high and what can I do about it?', false],
+  ['Why is it so low?', false],
+  ['What about Germany, then?', false],
   ['Is my churn normal?', false],
   ['Wie viele Downloads hatte ich gestern?', false],
+  ['¿Cuántas descargas tuve ayer?', false],
 ])('"%s" is answered with figures: %s', (prompt, expected) => {
-  const text = normalizeIntentText(prompt);
-  expect(asksForFigures(text) && !wantsWords(text)).toBe(expected);
+  expect(isPlainlyAsked(normalizeIntentText(prompt), 'Tidewatch')).toBe(expected);
+});
+
+test.each([
+  ['Show my one-star reviews', 1],
+  ['5 star reviews', 5],
+  ['one star and two stars', null],
+  ['reviews', null],
+])('"%s" wants reviews with stars: %s', (prompt, stars) => {
+  expect(starsAskedFor(prompt)).toBe(stars);
 });
 
 type Intent = (text: string, prompt: string) => boolean;
@@ -96,16 +102,6 @@ test.each<[Intent, string[], string[]]>([
   const matches = (prompt: string) => intent(normalizeIntentText(prompt), prompt);
   expect(meant.filter(matches)).toEqual(meant);
   expect(others.filter(matches)).toEqual([]);
-});
-
-test('a period alone asks for figures where the chat was about them', () => {
-  const asks = (earlier: string[]) =>
-    isAnalyticsTimeRangeIntent(
-      'and the last 2 weeks',
-      'And the last 2 weeks?',
-      earlier.map((content) => ({ content })),
-    );
-  expect([asks([]), asks(['Hello!']), asks(['Downloads: 12'])]).toEqual([false, false, true]);
 });
 
 test.each([

@@ -9,85 +9,65 @@ type TimeRange = { allTime: boolean; days?: number } & Partial<DayWindow>;
 const holds = (text: string, phrases: readonly string[]) =>
   phrases.some((phrase) => text.includes(phrase));
 
-// Follow-ups
-
-const FOLLOW_UP_STARTS = [
-  'why',
-  'how come',
-  'how so',
-  'how is that',
-  'what about',
-  'what does that mean',
-  'can you explain',
-  'tell me more',
-  'is that',
-  'is it',
-  'does that mean',
-  'so why',
-  'and why',
-  'but why',
-  'peki',
-  'neden',
-  'nasil',
-  'niye',
-  'bu neden',
-  'o zaman',
-];
-
-const LONGEST_FOLLOW_UP = 200;
-const LONGEST_SHORT_FOLLOW_UP = 80;
-
-/** Asks about the answer before it, and not for new figures. */
-export function isFollowUpQuestion(prompt: string): boolean {
-  if (prompt.trim().length > LONGEST_FOLLOW_UP) return false;
-  const text = normalizeIntentText(prompt);
-  if (/\bhow (many|much)\b/.test(text)) return false;
-  return (
-    FOLLOW_UP_STARTS.some((start) => text.startsWith(start)) ||
-    (text.length < LONGEST_SHORT_FOLLOW_UP &&
-      /\b(why|how|less|low|high|mean|explain|really|normal)\b/.test(text))
-  );
-}
-
 // Figures or words
 
-/** What no table answers: a text to be written, advice, an opinion. */
-const WANTS_WORDS = new RegExp(
-  [
-    'writ\\w*|draft\\w*|rewrite|translat\\w*|repl(?:y|ies)|respond|summar(?:y|ize) of (?:what|why)',
-    'notifications?|texts?|messages?|e ?mails?|posts?|tweets?|titles?|subtitles?|descriptions?|slogans?',
-    'suggest\\w*|recommend\\w*|ideas?|advice|tips?|help|explain|improve|increase|raise|grow|reduce|fix',
-    'why|should|can (?:i|we)|could (?:i|we)|how (?:can|could|to|do (?:i|we|you))|what if|what (?:to|would)',
-    'whats? (?:is )?(?:an?|good|normal)|tell me (?:an?|how|about how)',
-    'yaz(?:ar|ip|in|i)?|cevir\\w*|yanitla\\w*|oner\\w*|fikir\\w*|acikla\\w*|yardim\\w*|artir\\w*|azalt\\w*|iyilestir\\w*',
-    'nasil (?:artir|azalt|yap|iyilestir)\\w*|neden|niye|ne yap\\w*',
-  ]
-    .map((words) => `\\b(?:${words})\\b`)
-    .join('|'),
-);
+/** Words that change nothing in what is asked for, in English and in Turkish. */
+const FILLERS = [
+  'a|an|the|my|our|me|us|i|we|you|it|is|are|was|were|am|do|does|did|have|has|had|of|for|in|on|at|during|since|to|about',
+  'and|so|ok|hey|hi|please|can|show|see|list|get|give|tell|count|number|numbers|figures?|total|how|many|much|what|whats|which|any|some',
+  'all|every|each|apps?|data|local|current|currently|now|latest|recent|here|there',
+  've|bir|benim|bana|bizim|kac|ne|neler|kadar|hangi|goster\\w*|listele\\w*|durum\\w*|son|sayisi|toplam|nedir|var|mi|mu|simdi|icin|burada|uygulama\\w*',
+];
 
-const ASKS_FOR_FIGURES = new RegExp(
-  [
-    '^(?:(?:and|so|ok|hey|please|can you|could you) )*(?:show|list|get|give|tell|whats?|which|any|count)\\b',
-    '\\bhow (?:many|much)\\b',
-    '\\b(?:kac|ne kadar|hangi|goster\\w*|listele\\w*|ne durumda|durum|ozet\\w*|sayisi|toplam|nedir)\\b',
-  ].join('|'),
-);
+/** What the tables hold. */
+const MEASURES = [
+  'downloads?|installs?|impressions?|page|views?|conversions?|rate|proceeds|store|analytics|metrics?|performance|summary|summarize|overview|report',
+  'indirme\\w*|kurulum\\w*|goruntulenme\\w*|gosterim\\w*|sayfa|analitik\\w*|metrik\\w*|donusum\\w*|ozet\\w*|genel|bak\\w*',
+  'revenue|earn|earned|earnings|make|made|mrr|arr|churn|subscri\\w*|subs|paying|trials?|started|start|active',
+  'gelir\\w*|kazan[cd]\\w*|abone\\w*|deneme\\w*',
+  'apple|search|ads?|campaigns?|spend|spent|cost|taps?|roas|asa|reklam\\w*|kampanya\\w*|harcama\\w*',
+  'meta|facebook|instagram|fb|tik|tok|tiktok',
+  'keywords?|track|tracked|tracking|follow|followed|following|tracker|db|database|where|they|rank|anahtar|kelime\\w*|takip|ettigim',
+  'reviews?|ratings?|yorum\\w*|puan\\w*|yildiz\\w*|degerlendirme\\w*',
+];
 
-/** The finished answers are in English and Turkish, and the days that others name aren't understood. */
-const OTHER_LANGUAGE =
-  /\b(?:wie|viele?|mir|meine?|unsere?|gestern|heute|letzte\w*|woche|monat|cuant[oa]s|ayer|semana|ultim[oa]s?|combien|hier|semaine|mois|derniers?|quant[ei]|ieri|settimana|mijn|hoeveel|gisteren)\b/;
+const KNOWN_WORD = new RegExp(`^(?:${[...FILLERS, ...MEASURES].join('|')})$`);
 
-const OPENS_A_QUESTION = /^(?:do|does|did|is|are|am|was|were|will|has|have)\b/;
-const MAX_BARE_WORDS = 5;
+/** "How do I get subscribers" asks for advice. */
+const ASKS_HOW = /\bhow (?!many|much)/;
 
-export const wantsWords = (text: string): boolean => WANTS_WORDS.test(text);
+const BY_COUNTRY = /\b(?:(?:by|per|each|which|what) country|ulkeye gore|country)\b/;
 
-/** "Show my revenue", or just "revenue last week". */
-export const asksForFigures = (text: string): boolean =>
-  !OTHER_LANGUAGE.test(text) &&
-  (ASKS_FOR_FIGURES.test(text) ||
-    (text.split(' ').length <= MAX_BARE_WORDS && !OPENS_A_QUESTION.test(text)));
+/**
+ * Whether a finished table can hold what is asked for. Each word must be understood: a country, a version,
+ * a comparison or another language is the model's.
+ */
+export function isPlainlyAsked(text: string, appName = '', now = new Date()): boolean {
+  if (ASKS_HOW.test(text)) return false;
+  const { rest } = readPeriod(text, now);
+  const ofStars = rest.replace(STARS, '');
+  // Of subscribers alone the countries are known.
+  const isOfSubscribers = isSubscriberCountIntent(text) || /\b(?:subs\w*|abone\w*)\b/.test(text);
+  const left = isOfSubscribers ? ofStars.replace(BY_COUNTRY, '') : ofStars;
+  const named = normalizeIntentText(appName).split(' ');
+  return left.split(' ').every((word) => !word || KNOWN_WORD.test(word) || named.includes(word));
+}
+
+/** The attached app isn't the only one that is meant. */
+export const isOfAllApps = (text: string): boolean =>
+  /\b(?:(?:all|every|each)(?: of)?(?: my| our| the)? apps?|tum uygulama\w*)\b/.test(text);
+
+const STARS = /\b(one|two|three|four|five|[1-5]) stars?\b/;
+const STAR_WORDS = ['one', 'two', 'three', 'four', 'five'];
+
+/** Null for reviews of any rating, and where several are named. */
+export function starsAskedFor(prompt: string): number | null {
+  const text = normalizeIntentText(prompt);
+  const named = [...text.matchAll(new RegExp(STARS, 'g'))].map(([, stars = '']) => stars);
+  const [stars, ...others] = new Set(named);
+  if (!stars || others.length > 0) return null;
+  return STAR_WORDS.indexOf(stars) + 1 || Number(stars);
+}
 
 // Subjects
 
@@ -119,16 +99,7 @@ const KEYWORD_PHRASES = [
   'hangi keyword',
   'hangi anahtar',
 ];
-const KEYWORD_COMPANY = [
-  'db',
-  'database',
-  'local',
-  'tracked',
-  'tracking',
-  'following',
-  'list',
-  'show',
-];
+const KEYWORD_COMPANY = ['db', 'database', 'local', 'track', 'following', 'list', 'show'];
 
 export const isKeywordToolIntent = (text: string) =>
   holds(text, KEYWORD_PHRASES) || (/\bkeywords?\b/.test(text) && holds(text, KEYWORD_COMPANY));
@@ -171,65 +142,27 @@ export const isAnalyticsToolIntent = (text: string): boolean =>
   holds(text, ANALYTICS_PHRASES) ||
   (/\banalytics\b/.test(text) && holds(text, ANALYTICS_COMPANY));
 
-const ANALYTICS_TRACES = [
-  'store analytics',
-  'app store connect',
-  'google play analytics',
-  'download',
-  'install',
-  'impression',
-  'proceeds',
-  'revenue',
-  'page view',
-  'conversion',
-];
-const REMEMBERED_MESSAGES = 8;
+const FIGURES = {
+  downloads: /\b(?:downloads?|indirme\w*)\b/,
+  installs: /\b(?:installs?|kurulum\w*)\b/,
+  proceeds: /\bproceeds\b/,
+  impressions: /\b(?:impressions?|gosterim\w*)\b/,
+  pageViews: /\b(?:page views?|goruntulenme\w*)\b/,
+  conversion: /\b(?:conversions?|donusum\w*)\b/,
+} as const;
 
-/** Names a period, for figures that it asks for or that the chat was about. */
-export function isAnalyticsTimeRangeIntent(
-  text: string,
-  prompt: string,
-  earlier: readonly { content: string }[],
-): boolean {
-  const { allTime, days, from } = parseAnalyticsTimeRange(prompt);
-  if (!allTime && !days && !from) return false;
-  const said = earlier.slice(-REMEMBERED_MESSAGES).map(({ content }) => content.toLowerCase());
-  return isAnalyticsToolIntent(text) || holds(said.join('\n'), ANALYTICS_TRACES);
-}
+/** Of the stores' figures those that a question names. */
+export const figuresNamedIn = (text: string) =>
+  (Object.keys(FIGURES) as (keyof typeof FIGURES)[]).filter((name) => FIGURES[name].test(text));
 
 // Periods
-
-const ALL_TIME_PHRASES = [
-  'all time',
-  'entire history',
-  'full history',
-  'since launch',
-  'lifetime',
-  'whole history',
-  'tum zaman',
-  'bastan beri',
-  'hep',
-];
-const NOT_ONE_MONTH = /\bnot (for )?(just )?(one|1) month\b/;
-
-const PERIODS: readonly [pattern: RegExp, days: number][] = [
-  [/\b(?:last|past|son) (\d{1,3}) (?:days?|gun)\b/, 1],
-  [/\b(?:last|past|son) (\d{1,2}) (?:months?|ay)\b/, 30],
-  [/\b(?:last|past|son) (\d{1,2}) (?:weeks?|hafta)\b/, 7],
-];
-
-const YESTERDAY = /\b(?:yesterday|dun)\b/;
-const WEEK = /\b(?:(?:last|past|this) week|(?:gecen|bu) hafta)\b/;
-const MONTH_BEFORE = /\b(?:last month|gecen ay)\b/;
-const THIS_MONTH = /\b(?:this month|bu ay)\b/;
 
 const MONTHS = [
   'january|ocak',
   'february|subat',
   'march|mart',
   'april|nisan',
-  // Alone it is a verb.
-  '(?:in|for|of|during|since) may|mayis',
+  'may|mayis',
   'june|haziran',
   'july|temmuz',
   'august|agustos',
@@ -237,15 +170,9 @@ const MONTHS = [
   'october|ekim',
   'november|kasim',
   'december|aralik',
-].map((names) => new RegExp(`\\b(?:${names})(?:ta|te|da|de)?(?: (20\\d\\d))?\\b`));
-
-/** From its first day to its last. */
-function monthOf(year: number, month: number): DayWindow {
-  return {
-    from: isoDay(Date.UTC(year, month)),
-    to: addDays(isoDay(Date.UTC(year, month + 1)), -1),
-  };
-}
+].map((names) => names.split('|'));
+const MONTH = `(${MONTHS.flat().join('|')})(?:ta|te|da|de)?`;
+const YEAR = '(?: (20\\d\\d))?';
 
 const WEEKDAYS = [
   'sunday|pazar gunu',
@@ -255,52 +182,83 @@ const WEEKDAYS = [
   'thursday|persembe',
   'friday|cuma',
   'saturday|cumartesi',
-].map((names) => new RegExp(`\\b(?:${names})\\b`));
+].map((names) => names.split('|'));
 
-/** Each is the last one of its name, today among them. */
-function namedDay(text: string, now: Date): string | null {
-  const today = isoDay(now.getTime());
-  const [, ...date] = /\b(20\d\d) (\d\d) (\d\d)\b/.exec(text) ?? [];
-  if (date.length > 0) return date.join('-');
-  if (/\b(?:today|bugun)\b/.test(text)) return today;
-  const weekday = WEEKDAYS.findIndex((name) => name.test(text));
-  if (weekday >= 0) return addDays(today, -((now.getUTCDay() - weekday + 7) % 7 || 7));
-  const month = MONTHS.findIndex((name) => name.test(text));
-  const day = /\b([0-3]?\d)(?:st|nd|rd|th)?\b(?! \d)/.exec(text.replace(/\b20\d\d\b/g, ''))?.[1];
-  if (month < 0 || !day || Number(day) === 0 || Number(day) > 31) return null;
-  const { from } = namedMonth(text, now) ?? { from: today };
+const indexOfName = (lists: readonly string[][], name = '') =>
+  lists.findIndex((names) => names.includes(name));
+
+/** From its first day to its last. Without a year it is the last one of its name. */
+function monthOf(now: Date, month: number, year?: string): DayWindow {
+  const lastYear = now.getUTCFullYear() - (month > now.getUTCMonth() ? 1 : 0);
+  const first = Date.UTC(Number(year ?? lastYear), month);
+  const next = new Date(first);
+  next.setUTCMonth(next.getUTCMonth() + 1);
+  return { from: isoDay(first), to: addDays(isoDay(next), -1) };
+}
+
+const oneDay = (day: string): DayWindow => ({ from: day, to: day });
+
+/** Null for a day that no month has. */
+function dayOfMonth(now: Date, name?: string, day?: string, year?: string): DayWindow | null {
+  const month = indexOfName(MONTHS, name);
+  const { from, to } = monthOf(now, month, year);
   const found = addDays(from, Number(day) - 1);
-  return found <= today ? found : `${Number(found.slice(0, 4)) - 1}${found.slice(4)}`;
+  if (found < from || found > to) return null;
+  const isAhead = !year && found > isoDay(now);
+  return oneDay(isAhead ? `${Number(found.slice(0, 4)) - 1}${found.slice(4)}` : found);
 }
 
-/** A month without a year is the last one of that name. */
-function namedMonth(text: string, now: Date): DayWindow | null {
-  for (const [month, name] of MONTHS.entries()) {
-    const found = name.exec(text);
-    if (!found) continue;
-    const year = now.getUTCFullYear() - (month > now.getUTCMonth() ? 1 : 0);
-    return monthOf(Number(found[1] ?? year), month);
+type Named = Partial<TimeRange> | null;
+
+/** The first that the question holds counts. */
+const PERIODS: readonly [pattern: RegExp, read: (now: Date, ...found: string[]) => Named][] = [
+  [
+    /\b(?:all time|(?:entire|full|whole) history|since launch|lifetime|not (?:for )?(?:just )?(?:one|1) month|tum zaman\w*|bastan beri|hep\w*)\b/,
+    () => ({ allTime: true }),
+  ],
+  [/\b(?:last|past|son) (\d{1,3}) (?:days?|gun)\b/, (_, count) => ({ days: Number(count) })],
+  [/\b(?:last|past|son) (\d{1,2}) (?:months?|ay)\b/, (_, count) => ({ days: Number(count) * 30 })],
+  [/\b(?:last|past|son) (\d{1,2}) (?:weeks?|hafta)\b/, (_, count) => ({ days: Number(count) * 7 })],
+  [/\b(20\d\d) (\d\d) (\d\d)\b/, (_, ...date) => oneDay(date.join('-'))],
+  [/\b(?:today|bugun)\b/, (now) => oneDay(isoDay(now))],
+  [/\b(?:yesterday|dun)\b/, (now) => oneDay(addDays(isoDay(now), -1))],
+  [
+    new RegExp(`\\b(?:last )?(${WEEKDAYS.flat().join('|')})\\b`),
+    (now, name) => {
+      const daysAgo = (now.getUTCDay() - indexOfName(WEEKDAYS, name) + 7) % 7 || 7;
+      return oneDay(addDays(isoDay(now), -daysAgo));
+    },
+  ],
+  [
+    new RegExp(`\\b${MONTH} (?:the )?(\\d{1,2})(?:st|nd|rd|th)?\\b${YEAR}`),
+    (now, name, day, year) => dayOfMonth(now, name, day, year),
+  ],
+  [
+    new RegExp(`\\b(\\d{1,2})(?:st|nd|rd|th)?(?: of)? ${MONTH}\\b${YEAR}`),
+    (now, day, name, year) => dayOfMonth(now, name, day, year),
+  ],
+  [/\b(?:(?:last|past|this) week|(?:gecen|bu) hafta)\b/, () => ({ days: 7 })],
+  [/\b(?:last month|gecen ay)\b/, (now) => monthOf(now, (now.getUTCMonth() + 11) % 12)],
+  [/\b(?:this month|bu ay)\b/, (now) => monthOf(now, now.getUTCMonth())],
+  [
+    // "May I see …" names no month.
+    new RegExp(`\\b(?!may i\\b)${MONTH}\\b${YEAR}`),
+    (now, name, year) => monthOf(now, indexOfName(MONTHS, name), year),
+  ],
+];
+
+/** Of which days a question is, and its other words. */
+function readPeriod(text: string, now: Date): { range: TimeRange; rest: string } {
+  for (const [pattern, read] of PERIODS) {
+    const found = pattern.exec(text);
+    const named = found && read(now, ...found.slice(1));
+    if (named) return { range: { allTime: false, ...named }, rest: text.replace(found[0], ' ') };
   }
-  return null;
+  return { range: { allTime: false }, rest: text };
 }
 
-export function parseAnalyticsTimeRange(prompt: string, now = new Date()): TimeRange {
-  const text = normalizeIntentText(prompt);
-  if (holds(text, ALL_TIME_PHRASES) || NOT_ONE_MONTH.test(text)) return { allTime: true };
-  const some = { allTime: false };
-  for (const [pattern, days] of PERIODS) {
-    const count = pattern.exec(text)?.[1];
-    if (count) return { ...some, days: Number(count) * days };
-  }
-  const day = namedDay(text, now);
-  if (day) return { ...some, from: day, to: day };
-  if (YESTERDAY.test(text)) return { ...some, days: 1 };
-  if (WEEK.test(text)) return { ...some, days: 7 };
-  const [year, month] = [now.getUTCFullYear(), now.getUTCMonth()];
-  if (MONTH_BEFORE.test(text)) return { ...some, ...monthOf(year, month - 1) };
-  if (THIS_MONTH.test(text)) return { ...some, ...monthOf(year, month) };
-  return { ...some, ...namedMonth(text, now) };
-}
+export const parseAnalyticsTimeRange = (prompt: string, now = new Date()): TimeRange =>
+  readPeriod(normalizeIntentText(prompt), now).range;
 
 /** Of which days the question is. */
 export function periodAskedFor(prompt: string): PeriodQuery {

@@ -63,7 +63,7 @@ test.each([
     both,
     [
       '### Subscriptions & revenue',
-      '| Churn a month | 78.54% |',
+      '| Churn a month | 78.5% |',
       '#### RevenueCat',
       '| Project | Tide |',
     ],

@@ -10,6 +10,7 @@ import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/
 import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
 import {
   amountIn,
+  churnText,
   compactNumber,
   dollars,
   markdownMetricTable,
@@ -42,16 +43,51 @@ export function readMonetization(
   return {
     // Google Play apps have no days there, and still may have subscribers.
     subscriptions: subscriptions.series.length > 0 ? subscriptions : null,
-    revenueCat: revenueCat.cacheAvailable ? revenueCat : null,
+    revenueCat: revenueCat.cacheAvailable ? levelsOf(revenueCat, period) : null,
   };
 }
 
-export const runRevenueSummaryTool = (app: LocalChatAppContext | null, prompt: string): string =>
-  formatRevenueToolAnswer(
-    prompt,
-    app?.appName ?? null,
-    readMonetization(app, periodAskedFor(prompt)),
+const CHARTS = new Map([
+  ['mrr', 'mrr'],
+  ['active_subscriptions', 'actives'],
+  ['active_trials', 'trials'],
+]);
+
+/** RevenueCat's overview is of today: for a period that ended before, the charts tell how much there was. */
+function levelsOf(
+  payload: RevenueCatRevenuePayload,
+  { to }: PeriodQuery,
+): RevenueCatRevenuePayload {
+  if (!to || to > payload.to) return payload;
+  const overviewMetrics = payload.overviewMetrics.flatMap((metric) => {
+    const last = payload.chartSeries[CHARTS.get(metric.metricId) ?? '']?.at(-1);
+    return last ? [{ ...metric, value: last.value }] : [];
+  });
+  return { ...payload, overviewMetrics };
+}
+
+/** Whether each source that is there told of the days that were asked for. */
+export const isWhole = ({ subscriptions, revenueCat }: Monetization): boolean =>
+  subscriptions !== null && revenueCat?.totals.rows !== 0;
+
+/** Null where nobody has told of the days that are asked for, though of others. */
+export function runRevenueSummaryTool(
+  app: LocalChatAppContext | null,
+  prompt: string,
+): string | null {
+  const period = periodAskedFor(prompt);
+  const found = readMonetization(app, period);
+  const newest = period.from && !isWhole(found) ? readMonetization(app, {}) : found;
+  const lacksSubscriptions = newest.subscriptions !== null && found.subscriptions === null;
+  const lacksRevenue = newest.revenueCat?.totals.rows && !found.revenueCat?.totals.rows;
+  if (lacksSubscriptions || lacksRevenue) return null;
+  // The App Store alone tells how many began.
+  const isOfStarts = /\btrials?\b.*\bstart|\bstart\w*.*\btrials?\b/.test(
+    normalizeIntentText(prompt),
   );
+  if (isOfStarts && !found.subscriptions) return null;
+  return formatRevenueToolAnswer(prompt, app?.appName ?? null, found);
+}
 
 /** Where the App Store doesn't count them, RevenueCat does. */
 const payingSubscribers = ({ subscriptions, revenueCat }: Monetization): number =>
@@ -74,7 +110,7 @@ export function mrrRows({ subscriptions, revenueCat }: Monetization): Row[] {
   ];
 }
 
-/** RevenueCat alone counts those that run now. */
+/** RevenueCat alone counts those that run. */
 export const activeTrials = ({ revenueCat }: Monetization): number | null =>
   revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'active_trials')?.value ?? null;
 
@@ -143,7 +179,8 @@ export function formatRevenueToolAnswer(
       ...mrrRows(found),
     ];
     const rates: Row[] = [
-      [inLanguage('Churn a month', 'Aylık churn'), percent(totals.monthly_churn_rate)],
+      [inLanguage('Trials started', 'Başlayan deneme'), compactNumber(totals.trial_starts)],
+      [inLanguage('Churn a month', 'Aylık churn'), churnText(totals.monthly_churn_rate)],
       [inLanguage('Trial conversion', 'Trial dönüşümü'), percent(totals.trial_conversion_rate)],
     ];
     return markdownMetricTable(!isCount && paying > 0 ? [...rows, ...rates] : rows, isTurkish);
@@ -184,9 +221,7 @@ export function formatRevenueToolAnswer(
       ],
       ...(trials === null
         ? []
-        : [
-            [inLanguage('Active trials now', 'Şu an aktif deneme'), compactNumber(trials)] as const,
-          ]),
+        : [[inLanguage('Active trials', 'Aktif deneme'), compactNumber(trials)] as const]),
       ...(projects ? [[inLanguage('Project', 'Proje'), projects] as const] : []),
     ];
     return paragraphs(`#### RevenueCat (${from} – ${to})`, markdownMetricTable(rows, isTurkish));

@@ -2,50 +2,47 @@
 
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
+import { paragraphs } from './figures.ts';
 import {
-  asksForFigures,
   isAdsToolIntent,
-  isAnalyticsTimeRangeIntent,
   isAnalyticsToolIntent,
-  isFollowUpQuestion,
   isKeywordToolIntent,
   isLocalOverviewIntent,
+  isPlainlyAsked,
   isRevenueToolIntent,
   isReviewsToolIntent,
   isSocialAdsIntent,
-  wantsWords,
 } from './intents.ts';
+import { describeKeywords, type ReadKeywords } from './keywords.ts';
 import {
   answerFromFigures,
   type FigureTool,
+  NO_KEYWORDS,
   runReviewsTool,
   SOCIAL_ADS_UNAVAILABLE,
 } from './tools.ts';
 
 export type AnswerFromFigures = (
   ...asked: Parameters<typeof answerFromFigures>
-) => string | Promise<string>;
+) => string | null | Promise<string | null>;
 
-/** The finished answer; null when the model is to answer. */
+type Services = { answer?: AnswerFromFigures | undefined; readKeywords?: ReadKeywords };
+
+/** The finished answer, where one holds exactly what was asked for; null when the model is to answer. */
 export async function routeLocalTools(
   prompt: string,
   app: LocalChatAppContext | null,
   earlier: readonly LocalChatMessage[],
-  answer: AnswerFromFigures = answerFromFigures,
+  { answer = answerFromFigures, readKeywords = async () => [] }: Services = {},
 ): Promise<string | null> {
   const asked = normalizeIntentText(prompt);
-  if (wantsWords(asked)) return null;
-  const isOtherPeriod = isAnalyticsTimeRangeIntent(asked, prompt, earlier);
-  if (!isOtherPeriod && !asksForFigures(asked)) return null;
-  if (earlier.length > 0 && isFollowUpQuestion(prompt) && !isOtherPeriod) return null;
-
-  const text = hasSubject(asked) || !isOtherPeriod ? asked : lastSubject(earlier);
+  if (!isPlainlyAsked(asked, app?.appName)) return null;
+  const text = hasSubject(asked) ? asked : lastSubject(earlier, app);
   if (isSocialAdsIntent(text)) return SOCIAL_ADS_UNAVAILABLE;
   const isAds = isAdsToolIntent(text);
-  const isAnalytics = isAnalyticsToolIntent(text) || (isOtherPeriod && !hasSubject(text));
   const tools: (FigureTool | 'reviews' | false)[] = [
     isKeywordToolIntent(text) && 'keywords',
-    isAnalytics && !isAds && 'analytics',
+    isAnalyticsToolIntent(text) && !isAds && 'analytics',
     isReviewsToolIntent(text) && 'reviews',
     isAds && 'ads',
     isRevenueToolIntent(text) && 'revenue',
@@ -55,9 +52,14 @@ export async function routeLocalTools(
     chosen.push('analytics', 'revenue');
   }
   const answers = await Promise.all(
-    chosen.map((tool) => (tool === 'reviews' ? runReviewsTool(app) : answer(tool, app, prompt))),
+    chosen.map(async (tool) => {
+      if (tool === 'reviews') return runReviewsTool(app, prompt);
+      if (tool !== 'keywords') return answer(tool, app, prompt);
+      const lists = [describeKeywords(await readKeywords(app)), await answer(tool, app, prompt)];
+      return paragraphs(...lists) || NO_KEYWORDS;
+    }),
   );
-  return answers.length > 0 ? answers.join('\n\n') : null;
+  return answers.length > 0 && !answers.includes(null) ? answers.join('\n\n') : null;
 }
 
 const SUBJECTS = [
@@ -66,13 +68,16 @@ const SUBJECTS = [
   isReviewsToolIntent,
   isAdsToolIntent,
   isRevenueToolIntent,
+  isLocalOverviewIntent,
 ];
 
 const hasSubject = (text: string) => SUBJECTS.some((isIt) => isIt(text));
 
-/** "And in November?" is about what was asked before. */
-const lastSubject = (earlier: readonly LocalChatMessage[]): string =>
-  earlier
+/** "And in November?" is about what was asked before, unless that was the model's to answer. */
+function lastSubject(earlier: readonly LocalChatMessage[], app: LocalChatAppContext | null) {
+  const last = earlier
     .filter(({ role }) => role === 'user')
     .map(({ content }) => normalizeIntentText(content))
-    .findLast(hasSubject) ?? '';
+    .findLast(hasSubject);
+  return last && isPlainlyAsked(last, app?.appName) ? last : '';
+}

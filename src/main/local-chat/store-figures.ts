@@ -8,6 +8,7 @@ import {
   type Figure,
   type PeriodQuery,
 } from '#common/periods.ts';
+import { rounded } from '#common/rounded.ts';
 import {
   getGooglePlayAnalyticsPayload,
   getPlayVitalsPayload,
@@ -49,12 +50,14 @@ const TOLD_DAYS = 31;
 /** The newest days one by one, for questions about a single one. */
 function byDay(name: string, figure: DailyFigure | null): string[] {
   const days = (figure?.series ?? []).slice(-TOLD_DAYS);
-  const told = days.map(({ date, value }) => `${date} ${value ?? 'n/a'}`);
+  const told = days.map(
+    ({ date, value }) => `${date} ${value === null ? 'n/a' : rounded(value, 2)}`,
+  );
   return told.length > 1 ? [`${name} by day: ${told.join(', ')}`] : [];
 }
 
 /** With its days where they aren't those of the section. */
-function figureText(
+export function figureText(
   figure: Figure | null,
   section: DayWindow,
   format: (value: number | null) => string = compactNumber,

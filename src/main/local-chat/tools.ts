@@ -9,6 +9,7 @@ import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import {
   getKeywordIntelligencePayload,
@@ -16,12 +17,15 @@ import {
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { readKeywordRanks } from '#main/lookups/keyword-tracker.ts';
 import { getOwnedReviewsPayload } from '#main/lookups/owned-reviews.ts';
+import { describeAllApps } from './all-apps.ts';
 import { amountIn, compactNumber, markdownMetricTable, paragraphs } from './figures.ts';
 import {
+  figuresNamedIn,
   isLocalOverviewIntent,
   parseAnalyticsTimeRange,
   periodAskedFor,
   prefersTurkish,
+  starsAskedFor,
 } from './intents.ts';
 import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
@@ -43,34 +47,45 @@ const FIGURE_TOOLS = {
 
 export type FigureTool = keyof typeof FIGURE_TOOLS;
 
-export const answerFromFigures = (tool: FigureTool, app: App, prompt: string): string =>
+/** Null where they don't hold what was asked for. */
+export const answerFromFigures = (tool: FigureTool, app: App, prompt: string): string | null =>
   FIGURE_TOOLS[tool](app, prompt);
 
 export const SOCIAL_ADS_UNAVAILABLE =
   'Local chat only reads Apple Search Ads campaign data right now, not Meta/Facebook/Instagram or TikTok ads. If you want paid acquisition context locally, ask about Apple Ads campaigns, spend, taps, or ROAS.';
 
-const NEEDS_APP =
-  'I need an app attached with @ to read that app-specific local cache. Keyword DB and Apple Ads can be queried globally, but app analytics/reviews need an app id or package name.';
+const NEEDS_APP = 'I need an app attached with @ to read its reviews.';
 
 // Store analytics
 
-export const readStoreSections = (app: LocalChatAppContext, prompt: string): StoreSection[] => [
-  ...(app.appStoreId
-    ? [readAppStoreSection(app.appStoreId, periodAskedFor(prompt)) ?? []].flat()
-    : []),
-  ...(app.packageName ? readGooglePlaySections(app.packageName, periodAskedFor(prompt)) : []),
+const readStoreSections = (app: LocalChatAppContext, period: PeriodQuery): StoreSection[] => [
+  ...(app.appStoreId ? [readAppStoreSection(app.appStoreId, period) ?? []].flat() : []),
+  ...(app.packageName ? readGooglePlaySections(app.packageName, period) : []),
 ];
+
+/**
+ * Of the days that are asked for; `others` are the newest of stores that don't know those. Nothing passes for
+ * the answer to another day.
+ */
+export function readAskedSections(app: LocalChatAppContext, prompt: string) {
+  const period = periodAskedFor(prompt);
+  const sections = readStoreSections(app, period);
+  const titles = sections.map(({ title }) => title);
+  const newest = period.from ? readStoreSections(app, {}) : [];
+  return { sections, others: newest.filter(({ title }) => !titles.includes(title)) };
+}
 
 const EARLY_STAGE_BELOW = 50;
 
-function runAnalyticsSummaryTool(app: App, prompt: string): string {
-  if (!app) return NEEDS_APP;
-  const sections = readStoreSections(app, prompt);
-  if (sections.length === 0) {
-    const { from, to } = periodAskedFor(prompt);
-    const days = from ? ` of ${[...new Set([from, to])].join(' – ')}` : '';
-    return `No local analytics cache${days} found for ${app.appName}.`;
-  }
+function runAnalyticsSummaryTool(app: App, prompt: string): string | null {
+  if (!app) return describeAllApps(prompt);
+  const { sections, others } = readAskedSections(app, prompt);
+  if (others.some(({ newcomers }) => newcomers !== null)) return null;
+  if (sections.length === 0) return `No local analytics cache found for ${app.appName}.`;
+  const asked: readonly string[] = figuresNamedIn(normalizeIntentText(prompt));
+  const isUnknown = ({ figures }: StoreSection) =>
+    figures.some(([name, value]) => asked.includes(name) && value === compactNumber(null));
+  if (sections.some(isUnknown)) return null;
   const isTurkish = prefersTurkish(prompt);
   const isOverview = isLocalOverviewIntent(normalizeIntentText(prompt));
   const newcomers = sections.find((section) => section.newcomers !== null)?.newcomers;
@@ -125,11 +140,11 @@ export function rankMovement({ previousRank, currentRank }: LocalKeywordRow): st
   return places > 0 ? `up ${places}` : `down ${-places}`;
 }
 
-function runKeywordListTool(app: App): string {
+export const NO_KEYWORDS = 'I found no tracked keywords.';
+
+function runKeywordListTool(app: App): string | null {
   const rows = keywordRowsOf(app);
-  if (rows.length === 0) {
-    return `I found no tracked keywords${app ? ' for the attached app' : ''} in the local keyword DB.`;
-  }
+  if (rows.length === 0) return null;
   const left = rows.length - LISTED_KEYWORDS;
   return paragraphs(
     `You're tracking ${counted(rows.length, 'keyword')} in the local keyword DB:`,
@@ -154,24 +169,48 @@ function keywordLine(row: LocalKeywordRow): string {
 // Reviews
 
 const READ_REVIEWS = 20;
+/** Among so many are those with some stars, or of some days. */
+const SEARCHED_REVIEWS = 100;
 const REVIEW_LENGTH = 220;
 
-export async function runReviewsTool(app: App, length = REVIEW_LENGTH): Promise<string> {
+export async function runReviewsTool(
+  app: App,
+  prompt: string,
+  length = REVIEW_LENGTH,
+): Promise<string> {
   const appId = app?.packageName ?? app?.appStoreId;
+  const stars = starsAskedFor(prompt);
+  const { from = '', to, days } = periodAskedFor(prompt);
+  const first = days && days < Number.POSITIVE_INFINITY ? isoDaysAgo(days) : from;
+  const isWanted = ({ rating, createdAt }: OwnedReview) =>
+    (stars === null || rating === stars) &&
+    (!first || (createdAt ?? '') >= first) &&
+    (!to || (createdAt ?? '').slice(0, 10) <= to);
   if (!app || !appId) return NEEDS_APP;
   try {
     const { reviews } = await getOwnedReviewsPayload({
       platform: app.packageName ? 'google' : 'apple',
       appId,
       mode: 'local',
-      limit: READ_REVIEWS,
+      limit: stars || first ? SEARCHED_REVIEWS : READ_REVIEWS,
       ...(app.bundleId && { bundleId: app.bundleId }),
     });
-    const read = reviews.slice(0, READ_REVIEWS);
-    if (read.length === 0) return `I found no recent local reviews for ${app.appName}.`;
+    const found = reviews.filter(isWanted);
+    const read = found.slice(0, READ_REVIEWS);
+    const kind = stars ? `${stars}-star ` : '';
+    const when = first ? ` since ${first}` : '';
+    if (read.length === 0)
+      return `I found no recent local ${kind}reviews for ${app.appName}${when}.`;
     const average = meanOf(read.map((review) => review.rating));
+    const left = found.length - read.length;
     return paragraphs(
-      `I found ${counted(read.length, 'recent local review')} for ${app.appName}. Average rating in this sample: ${compactNumber(average)}.`,
+      [
+        `I found ${counted(found.length, `recent local ${kind}review`)} for ${app.appName}${when}.`,
+        !stars && `Average rating in this sample: ${compactNumber(average)}.`,
+        left > 0 && `The newest ${read.length}:`,
+      ]
+        .filter(Boolean)
+        .join(' '),
       read.map((review) => reviewLine(review, length)).join('\n'),
     );
   } catch (error) {
@@ -184,7 +223,7 @@ function reviewLine(review: OwnedReview, length: number): string {
   const { rating, createdAt, appVersion, territory, body, title } = review;
   const facts = [
     `${rating} star`,
-    createdAt ?? 'unknown date',
+    createdAt?.slice(0, 10) ?? 'unknown date',
     appVersion && `v${appVersion}`,
     territory,
   ];

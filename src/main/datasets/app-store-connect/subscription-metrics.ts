@@ -2,7 +2,7 @@
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import { addDays } from '#common/days.ts';
-import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
+import { daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
@@ -20,7 +20,8 @@ export function getSubscriptionMetricsPayload({
   const found = readStore('app_store_connect', (store) => {
     if (!store.has(TABLE)) return null;
     const known = knownDaysIn(store, TABLE);
-    const days = known && daysOf(known, periodOf(query));
+    const asked = known && daysOf(known, periodOf(query));
+    const days = known && asked && (overlapOf(known, asked) ?? asked);
     const rows = days
       ? store.all<AscSubscriptionDailyRow>(
           `SELECT * FROM ${TABLE}

@@ -82,8 +82,11 @@ export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatR
         Object.fromEntries(wanted.map((one) => [one.projectId, knownRevenueDays(store, one)])),
       );
       const shown = wanted.filter((project) => !leftOut.includes(project.projectId));
+      const asked = known ? daysOf(known, periodOf(query)) : { from: empty.from, to: empty.to };
+      const isAhead = known !== null && known.to >= asked.from && known.to < asked.to;
       const scope = {
-        ...(known ? daysOf(known, periodOf(query)) : { from: empty.from, to: empty.to }),
+        ...asked,
+        ...(isAhead && { to: known.to }),
         projectIds: JSON.stringify(shown.map((project) => project.projectId)),
       };
       return {

@@ -1,0 +1,81 @@
+/** What all of the owner's apps brought together, one row for each app and store. */
+
+import { addDays, type DayWindow } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
+import { type Figure, MAX_DAYS_BEHIND, type PeriodQuery } from '#common/periods.ts';
+import { readStore } from '#main/databases/store-reader.ts';
+import { SOLD_APPS, type SoldApp } from '#main/datasets/app-store-connect/rows.ts';
+import { getGooglePlayAnalyticsPayload } from '#main/datasets/google-play/analytics.ts';
+import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
+import { compactNumber, dollars, paragraphs } from './figures.ts';
+import { periodAskedFor } from './intents.ts';
+import { figureText } from './store-figures.ts';
+
+type AppFigures = { name: string; downloads: Figure; proceeds: Figure | null };
+
+function readAppFigures(period: PeriodQuery): AppFigures[] {
+  const sold = readStore('app_store_connect', (store) =>
+    store.has('asc_daily_metrics') ? store.all<SoldApp>(SOLD_APPS) : [],
+  );
+  const packages = readStore('google_play', (store) =>
+    store.has('google_play_daily_metrics')
+      ? store.all<{ packageName: string; name: string | null }>(
+          `SELECT package_name AS packageName, MAX(app_name) AS name
+           FROM google_play_daily_metrics GROUP BY package_name`,
+        )
+      : [],
+  );
+  const figures = [
+    ...(sold ?? []).map(({ app_apple_id: appId, app_name: name }) => ({
+      name: `${name || appId}, App Store`,
+      ...getStoreAnalyticsPayload({ appId, ...period }),
+    })),
+    ...(packages ?? []).map(({ packageName, name }) => ({
+      name: `${name || packageName}, Google Play`,
+      downloads: getGooglePlayAnalyticsPayload({ packageName, ...period }).installs,
+      proceeds: null,
+    })),
+  ];
+  return figures.flatMap(({ name, downloads, proceeds }) =>
+    downloads ? [{ name, downloads, proceeds }] : [],
+  );
+}
+
+const lastDays = (figures: readonly AppFigures[]) =>
+  figures.map(({ downloads }) => downloads.to).sort();
+
+/** The newest days end where all stores know them, except those that have stopped. */
+function readCommonDays(period: PeriodQuery): AppFigures[] {
+  const figures = readAppFigures(period);
+  const newest = lastDays(figures).at(-1);
+  if (period.from || !newest || period.days === Number.POSITIVE_INFINITY) return figures;
+  const to = lastDays(figures).find((day) => addDays(day, MAX_DAYS_BEHIND) >= newest);
+  return to === newest || !to ? figures : readAppFigures({ ...period, to });
+}
+
+/** Null while nobody has told of these days. */
+export function describeAllApps(prompt: string): string | null {
+  const figures = readCommonDays(periodAskedFor(prompt));
+  const [first] = figures;
+  if (!first) return null;
+  const days: DayWindow = first.downloads;
+  const isShared = figures.every(
+    ({ downloads }) => downloads.from === days.from && downloads.to === days.to,
+  );
+  const rows = figures
+    .toSorted((one, other) => (other.downloads.value ?? 0) - (one.downloads.value ?? 0))
+    .map(
+      ({ name, downloads, proceeds }) =>
+        `| ${name} | ${figureText(downloads, days)} | ${proceeds ? figureText(proceeds, days, dollars) : 'n/a'} |`,
+    );
+  const total = compactNumber(sumOf(figures.map(({ downloads }) => downloads.value ?? 0)));
+  return paragraphs(
+    `#### All apps (${days.from} – ${days.to})`,
+    [
+      '| App | Downloads | Proceeds |',
+      '| --- | ---: | ---: |',
+      ...rows,
+      ...(isShared ? [`| **All** | **${total}** | |`] : []),
+    ].join('\n'),
+  );
+}
