@@ -116,7 +116,9 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
 
   let menuBarTray: MenuBarTray | null = null;
   const updateTray = () => menuBarTray?.updateMenuBarTray();
-  const connector = createLocalConnectorServer(updateTray);
+  const connector = createLocalConnectorServer(updateTray, (...asked) =>
+    readElsewhere('connectorAnswer', asked),
+  );
   // Not waited for: whatever holds its port may be slow to answer.
   connector.start();
   const overview = () => database.getOverview(connector.getStatus());

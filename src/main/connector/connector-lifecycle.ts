@@ -18,6 +18,7 @@ import {
   HOST,
 } from '#main/databases/connector-store.ts';
 import { isOwnPort, listeningProcesses } from '#node/listening-processes.ts';
+import type { AnswerFromStore } from './http-routes.ts';
 import { getCurrentPairingCode, refreshPairingCode } from './pairing.ts';
 
 const PORTS_TRIED = 20;
@@ -50,6 +51,7 @@ export type LocalConnectorServer = {
 
 export function createLocalConnectorServer(
   onStateChanged: () => void = () => undefined,
+  answer?: AnswerFromStore,
 ): LocalConnectorServer {
   // Starting the server changes the setting, and every start begins with the port that was set.
   const firstPort = connectorPort();
@@ -88,7 +90,7 @@ export function createLocalConnectorServer(
       const { holder } = await probePort(port);
       if (holder === 'stub' || holder === 'unknown') continue;
       try {
-        if (holder === 'free') server = await startInProcess(port);
+        if (holder === 'free') server = await startInProcess(port, answer);
         applyHealth(await waitForHealth(port));
         ensurePairingCode();
         change({ state: 'running', port, url: addressOf(port), error: null });
@@ -172,10 +174,10 @@ export function createLocalConnectorServer(
 
 const addressOf = (port: number) => `http://${HOST}:${port}`;
 
-async function startInProcess(port: number): Promise<Server> {
+async function startInProcess(port: number, answer?: AnswerFromStore): Promise<Server> {
   process.env.ORVANTA_CONNECTOR_PORT = String(port);
   const { startServer } = await import('./http-server.ts');
-  const server = startServer();
+  const server = startServer(answer);
   // Rejects when the server reports an error instead.
   await once(server, 'listening');
   return server;

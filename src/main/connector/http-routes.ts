@@ -4,42 +4,19 @@ import { text as readText } from 'node:stream/consumers';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { APP_STORE_DAY_TABLES } from '#common/app-store-figures.ts';
-import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
-import { daysOf, overlapOf, periodOf, spanOf } from '#common/periods.ts';
-import {
-  buildAppDetail,
-  buildAppSources,
-  buildMetricsOverview,
-  buildSubscriptionMetrics,
-} from '#integrations/app-store-connect/metrics-views.ts';
-import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
 import { credentialBackend, getCredentials } from '#main/databases/connector-store.ts';
-import { knownDaysIn } from '#main/databases/known-days.ts';
-import { readerOf } from '#main/databases/store-reader.ts';
 import { syncAscAnalytics } from '#main/datasets/app-store-connect/analytics-sync.ts';
-import {
-  listAscMetricApps,
-  readAscAnalyticsDaily,
-  readAscAnalyticsSource,
-  readAscCountry,
-  readAscDaily,
-  readAscSubscriptionMetrics,
-} from '#main/datasets/app-store-connect/rows.ts';
+import { listAscMetricApps } from '#main/datasets/app-store-connect/rows.ts';
 import { syncAscMetrics } from '#main/datasets/app-store-connect/sales-sync.ts';
 import { syncAscSubscriptionMetrics } from '#main/datasets/app-store-connect/subscription-sync.ts';
-import { appStoreDb } from '#main/datasets/app-store-connect/tables.ts';
-import { computeLocalProfitability } from '#main/datasets/apple-ads/profitability.ts';
 import { syncProfitability } from '#main/datasets/apple-ads/sync.ts';
-import { readGooglePlayVitals } from '#main/datasets/google-play/rows.ts';
 import {
   localQueryVitals,
   syncGooglePlayVitalsLocal,
 } from '#main/datasets/google-play/vitals-sync.ts';
-import { readMissingDays } from '#main/datasets/missing-days.ts';
 import {
   localGetApp,
   localListApps,
@@ -48,6 +25,7 @@ import {
   localSearchApps,
 } from '#main/datasets/sync-engine.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { type Asked, answerFromStore, parseNumber, STORED_ROUTES } from './stored-answers.ts';
 
 type Answer = (c: ServerContext) => unknown;
 
@@ -65,39 +43,6 @@ const READS: Readonly<Record<string, Answer>> = {
       cursor: queryText(c, 'cursor'),
     }),
   '/v1/connect/credentials/status': credentialStatus,
-  '/v1/connect/metrics': (c) => buildMetricsOverview(storedMetrics(c, queryText(c, 'appId'), 30)),
-  '/v1/connect/metrics/apps': listAscMetricApps,
-  '/v1/connect/metrics/apps/:appId': (c) => {
-    const appId = pathText(c, 'appId');
-    return buildAppDetail({ appId, ...storedMetrics(c, appId, 90) });
-  },
-  '/v1/connect/metrics/apps/:appId/sources': (c) => {
-    const appId = pathText(c, 'appId');
-    const { from, to } = coveredDays(c, VISITS, 30, appId) ?? askedDays(c, 30);
-    return buildAppSources({ appId, from, to, rows: readAscAnalyticsSource(from, to, appId) });
-  },
-  '/v1/connect/metrics/subscriptions': (c) => {
-    const appId = queryText(c, 'appId');
-    const days = coveredDays(c, SUBSCRIPTIONS, 30);
-    const { from, to } = days ?? askedDays(c, 30);
-    const appMeta = new Map(
-      listAscMetricApps().map((app) => [app.app_apple_id, { name: app.app_name }]),
-    );
-    return {
-      ...buildSubscriptionMetrics({
-        from,
-        to,
-        appId,
-        rows: readAscSubscriptionMetrics(addDays(from, -1), to, appId),
-        appMeta,
-      }),
-      missing: readMissingDays(appStore(), [SUBSCRIPTIONS], { appId: appId ?? '', days }),
-    };
-  },
-  '/v1/connect/google-play/vitals-daily': (c) => {
-    const { from, to } = askedDays(c, 30);
-    return readGooglePlayVitals(from, to, queryText(c, 'packageName'));
-  },
   '/v1/connect/google-play/apps': (c) =>
     localSearchApps({
       pageSize: queryNumber(c, 'pageSize'),
@@ -130,7 +75,14 @@ const SYNCS: Readonly<Record<string, Sync>> = {
   '/v1/sync/google-play-vitals': syncGooglePlayVitalsLocal,
 };
 
-export function addDataRoutes(app: Hono<ServerEnv>): void {
+export type AnswerFromStore = (
+  ...asked: Parameters<typeof answerFromStore>
+) => string | Promise<string>;
+
+export function addDataRoutes(
+  app: Hono<ServerEnv>,
+  answer: AnswerFromStore = answerFromStore,
+): void {
   const answering = (read: Answer) => async (c: ServerContext) => {
     try {
       return ok(c, await read(c));
@@ -139,6 +91,15 @@ export function addDataRoutes(app: Hono<ServerEnv>): void {
     }
   };
   for (const [path, read] of Object.entries(READS)) app.get(path, answering(read));
+  for (const route of STORED_ROUTES) {
+    app.get(route, async (c) => {
+      try {
+        return c.body(await answer(route, askedOf(c)), 200, { 'Content-Type': 'application/json' });
+      } catch (failure) {
+        return sendError(c, failure);
+      }
+    });
+  }
   app.post(
     '/v1/connect/google-play/apps/:packageName/vitals/:metricSet/query',
     answering(queryVitals),
@@ -152,19 +113,6 @@ export function addDataRoutes(app: Hono<ServerEnv>): void {
       }
     });
   }
-  app.get('/v1/connect/apple-ads/profitability', (c) =>
-    ok(
-      c,
-      computeLocalProfitability({
-        level: parseLevel(queryText(c, 'level')),
-        from: queryText(c, 'from'),
-        to: queryText(c, 'to'),
-        days: queryNumber(c, 'days'),
-        minSpend: queryNumber(c, 'minSpend'),
-        includeInsights: queryText(c, 'includeInsights') !== 'false',
-      }),
-    ),
-  );
 }
 
 async function credentialStatus() {
@@ -181,43 +129,6 @@ async function credentialStatus() {
     hasSyncedMetrics: syncedApps > 0,
     keyId: keyId || null,
     updatedAt: credentials?.updatedAt ?? null,
-  };
-}
-
-const SALES = 'asc_daily_metrics';
-const VISITS = 'asc_analytics_source_metrics';
-const SUBSCRIPTIONS = 'asc_subscription_metrics_daily';
-
-const appStore = () => readerOf(appStoreDb());
-
-/** What a table knows of the days that are asked for; visits are told app by app. */
-function coveredDays(
-  c: ServerContext,
-  table: string,
-  otherwise: number,
-  appId?: string,
-): DayWindow | null {
-  const known = knownDaysIn(appStore(), table, appId ? { app_apple_id: appId } : {});
-  return known && overlapOf(known, daysOf(known, periodAsked(c, otherwise)));
-}
-
-function storedMetrics(c: ServerContext, appId: string | undefined, otherwise: number) {
-  const days = {
-    sales: coveredDays(c, SALES, otherwise),
-    visits: coveredDays(c, VISITS, otherwise, appId),
-  };
-  const { sales, visits } = days;
-  return {
-    ...(sales ?? visits ?? askedDays(c, otherwise)),
-    days,
-    missing: readMissingDays(appStore(), APP_STORE_DAY_TABLES, {
-      appId: appId ?? '',
-      days: spanOf([sales, visits]),
-    }),
-    salesRows: sales ? readAscDaily(sales.from, sales.to, appId) : [],
-    visitedSales: visits ? readAscDaily(visits.from, visits.to, appId) : [],
-    countryRows: sales ? readAscCountry(sales.from, sales.to, appId) : [],
-    analyticsRows: visits ? readAscAnalyticsDaily(visits.from, visits.to, appId) : [],
   };
 }
 
@@ -258,6 +169,11 @@ function sendError(c: ServerContext, failure: unknown): Response {
 
 // Parameters
 
+const askedOf = (c: ServerContext): Asked => ({
+  ...Object.fromEntries(Object.keys(c.req.queries()).map((name) => [name, queryText(c, name)])),
+  ...c.req.param(),
+});
+
 const pathText = (c: ServerContext, name: string) => c.req.param(name) ?? '';
 
 /** A parameter that comes twice counts as missing. */
@@ -269,25 +185,3 @@ function queryText(c: ServerContext, name: string): string | undefined {
 const queryNumber = (c: ServerContext, name: string) => parseNumber(queryText(c, name));
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
-function parseNumber(value: unknown): number | undefined {
-  const number = typeof value === 'string' ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
-}
-
-const periodAsked = (c: ServerContext, otherwise: number) =>
-  periodOf(
-    { days: queryNumber(c, 'days'), from: queryText(c, 'from'), to: queryText(c, 'to') },
-    otherwise,
-  );
-
-/** Up to yesterday, where the days don't follow from what is stored. */
-function askedDays(c: ServerContext, otherwise: number): DayWindow {
-  const yesterday = isoDaysAgo(1);
-  return daysOf({ from: yesterday, to: yesterday }, periodAsked(c, otherwise));
-}
-
-const LEVELS: readonly MetricLevel[] = ['campaign', 'adgroup', 'search_term', 'country'];
-
-const parseLevel = (level: string | undefined): MetricLevel =>
-  LEVELS.find((known) => known === level) ?? 'keyword';

@@ -15,7 +15,7 @@ import {
 import { createLogger } from '#node/logger.ts';
 import { error, jsonBody, ok, type ServerEnv } from '#server/http.ts';
 import { corsAndPrivateNetwork, hostGuard, requireToken } from './http-access.ts';
-import { addDataRoutes } from './http-routes.ts';
+import { type AnswerFromStore, addDataRoutes } from './http-routes.ts';
 import {
   consumePairingCode,
   generatePairingCode,
@@ -29,17 +29,17 @@ const log = createLogger('connector');
 const MAX_BODY_BYTES = 100 * 1024;
 
 /** Listens on the port of the settings; the caller hears of it, or of a failure, by the server's events. */
-export function startServer(): Server {
+export function startServer(answer?: AnswerFromStore): Server {
   if (!getCurrentPairingCode()) generatePairingCode();
   const port = connectorPort();
-  const server = createAdaptorServer({ fetch: createServer().fetch }) as Server;
+  const server = createAdaptorServer({ fetch: createServer(answer).fetch }) as Server;
   server.once('listening', () => log.info(`Orvanta connector listening on http://${HOST}:${port}`));
   // Also later ones, such as too many open files, which would end the process unheard.
   server.on('error', (failure) => log.warn('the server failed', failure));
   return server.listen(port, HOST);
 }
 
-export function createServer(): Hono<ServerEnv> {
+function createServer(answer?: AnswerFromStore): Hono<ServerEnv> {
   const app = new Hono<ServerEnv>();
   app.onError((failure, c) => {
     const { status } = failure as { status?: unknown };
@@ -60,7 +60,7 @@ export function createServer(): Hono<ServerEnv> {
     }),
   );
   addPairingRoutes(app);
-  addDataRoutes(app);
+  addDataRoutes(app, answer);
   return app;
 }
 

@@ -15,6 +15,7 @@ export const HEAVY_READS = {
   subscriptions: async () =>
     (await import('#main/datasets/app-store-connect/subscription-metrics.ts'))
       .getSubscriptionMetricsPayload,
+  connectorAnswer: async () => (await import('#main/connector/stored-answers.ts')).answerFromStore,
   localChatAnswer: async () => (await import('#main/local-chat/tools.ts')).answerFromFigures,
   localChatContext: async () => (await import('#main/local-chat/context.ts')).readFigureParts,
 };
