@@ -14,9 +14,6 @@ import { cutText } from './short-text.ts';
  */
 export type ActionStatus = 'proposed' | 'approved' | 'applied' | 'rejected' | 'superseded';
 
-/** Begins the error of an action whose execution was cut off: the owner looks before trying again. */
-export const OUTCOME_UNKNOWN = "It isn't known whether this was done.";
-
 /** The owner's coding agents: a delegation names the one that it is for. */
 export const CODING_AGENTS = ['hermes', 'openclaw', 'cursor'] as const;
 

@@ -22,9 +22,14 @@ export type ServiceFailureKind =
   /** The answer is too large, or lacks what it must have. */
   | 'unreadable';
 
+/** Begins every sentence about a change whose answer was lost. */
+export const OUTCOME_UNKNOWN = "It isn't known whether this was done.";
+
 export type ServiceErrorDetails = {
   /** Follows from the status when left out. */
   kind?: ServiceFailureKind;
+  /** A change was asked for, and the service may have made it all the same. */
+  isOutcomeUnknown?: boolean;
   /** How long the service asks to wait. */
   retryAfterMs?: number | null;
   cause?: unknown;
@@ -39,13 +44,19 @@ export class ServiceError extends Error {
   readonly status: number | null;
   readonly code: string;
   readonly retryAfterMs: number | null;
+  readonly isOutcomeUnknown: boolean;
 
   constructor(
     service: string,
     status: number | null,
     code: string,
     message: string,
-    { kind = kindOfStatus(status), retryAfterMs = null, cause }: ServiceErrorDetails = {},
+    {
+      kind = kindOfStatus(status),
+      retryAfterMs = null,
+      isOutcomeUnknown = false,
+      cause,
+    }: ServiceErrorDetails = {},
   ) {
     super(message, cause === undefined ? undefined : { cause });
     this.name = new.target.name;
@@ -54,6 +65,7 @@ export class ServiceError extends Error {
     this.status = status;
     this.code = code;
     this.retryAfterMs = retryAfterMs;
+    this.isOutcomeUnknown = isOutcomeUnknown;
   }
 }
 
@@ -69,6 +81,10 @@ const PASSING: ReadonlySet<ServiceFailureKind> = new Set([
 
 export const isPassingFailure = (error: unknown): boolean =>
   error instanceof ServiceError && PASSING.has(error.kind);
+
+/** Whoever tries such a change again may make it twice. */
+export const isOutcomeUnknown = (error: unknown): error is ServiceError =>
+  error instanceof ServiceError && error.isOutcomeUnknown;
 
 const KINDS: Readonly<Record<number, ServiceFailureKind>> = {
   401: 'auth',

@@ -5,7 +5,7 @@ import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-value
 import { ServiceError } from '#common/service-error.ts';
 import { getStorefront } from '#common/storefronts.ts';
 import { DAY_MS } from '#common/times.ts';
-import { type RequestFailure, requestJson } from '#node/request.ts';
+import { askedOnce, type RequestFailure, requestJson } from '#node/request.ts';
 import { cache } from '#server/cache.ts';
 
 export type DataForSeoAuth = { login: string; password: string };
@@ -55,6 +55,7 @@ export async function dfsPost(
     );
   }
   const answer = await requestJson('dataforseo', path, {
+    ...askedOnce,
     method: 'POST',
     headers: authorization(auth),
     body: [task],

@@ -41,7 +41,8 @@ export const askGithub = <Answer = LooseRecord>(
     ...options,
   });
 
-function failureOf({ status, kind, body, message, cause }: RequestFailure): GithubError {
+function failureOf(failure: RequestFailure): GithubError {
+  const { status, kind, body, message } = failure;
   const told = trimmedText(body?.message);
   const [detail] = asArray(body?.errors).map((error) => trimmedText(fieldsOf(error).message));
   // GitHub refuses with the same status what comes too often and what isn't allowed.
@@ -51,7 +52,7 @@ function failureOf({ status, kind, body, message, cause }: RequestFailure): Gith
     status,
     kind.toUpperCase(),
     told ? [told, detail].filter(Boolean).join(': ') : message,
-    { kind: isTooMuch ? 'rate_limit' : kind, cause },
+    isTooMuch ? { ...failure, kind: 'rate_limit' } : failure,
   );
 }
 

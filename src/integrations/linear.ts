@@ -47,8 +47,9 @@ function refusalIn(answer: LooseRecord | null, failure?: RequestFailure): Linear
   return new LinearError('Linear', failure?.status ?? 200, code, message, { kind });
 }
 
-function silenceOf({ status, kind, message, cause }: RequestFailure): LinearError {
-  return new LinearError('Linear', status, kind.toUpperCase(), message, { kind, cause });
+function silenceOf(failure: RequestFailure): LinearError {
+  const { status, kind, message } = failure;
+  return new LinearError('Linear', status, kind.toUpperCase(), message, failure);
 }
 
 type Named = { id: string; name: string };

@@ -15,9 +15,10 @@ export const askNotion = (token: string, path: string, options: RequestOptions =
     ...options,
   });
 
-function failureOf({ status, kind, body, message, cause }: RequestFailure): ServiceError {
+function failureOf(failure: RequestFailure): ServiceError {
+  const { status, body, message } = failure;
   const words = status === null ? message : `Notion API: ${body?.message ?? status}`;
-  return new ServiceError('Notion', status, String(body?.code ?? ''), words, { kind, cause });
+  return new ServiceError('Notion', status, String(body?.code ?? ''), words, failure);
 }
 
 type Search = { kind: 'data_source' | 'page'; query: string; limit: number };

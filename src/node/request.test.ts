@@ -3,7 +3,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type DemoService, type Failure, startService } from '../../demo/service.ts';
-import { gunzipped, type RequestOptions, requestBytes, requestJson } from './request.ts';
+import { askedOnce, gunzipped, type RequestOptions, requestBytes, requestJson } from './request.ts';
 
 const MEGABYTE = 2 ** 20;
 let service: DemoService;
@@ -64,10 +64,32 @@ test.each<[Failure[], RequestOptions, number, string | null]>([
   expect(service.requests).toHaveLength(sent);
 });
 
+test.each<[Failure, RequestOptions, boolean]>([
+  [{ cut: true }, write, true],
+  [{ delayMs: 400 }, { ...write, timeoutMs: 100 }, true],
+  [{ status: 502 }, write, true],
+  [{ status: 422 }, write, false],
+  [{ status: 429, times: 9 }, { ...write, patience: () => null }, false],
+  [{ cut: true, times: 9 }, {}, false],
+  [{ cut: true }, { ...write, ...askedOnce }, false],
+])('after %j to %j the outcome is unknown: %s', async (failure, options, isOutcomeUnknown) => {
+  service.fail(failure);
+  await expect(ask(options)).rejects.toMatchObject({
+    isOutcomeUnknown,
+    message: isOutcomeUnknown
+      ? "It isn't known whether this was done. Look at Acme before you try again."
+      : expect.not.stringContaining('known'),
+  });
+});
+
 test('a service that can not be reached is named', async () => {
-  const nobody = { name: 'Acme', address: 'http://127.0.0.1:9' };
-  const asked = requestJson(nobody, '/', { patience: () => null });
-  await expect(asked).rejects.toThrow('Acme could not be reached.');
+  const nobody = { name: 'Acme', address: 'http://127.0.0.1:2' };
+  for (const request of [{ patience: () => null }, write]) {
+    await expect(requestJson(nobody, '/', request)).rejects.toMatchObject({
+      message: expect.stringContaining('Acme could not be reached.'),
+      isOutcomeUnknown: false,
+    });
+  }
 });
 
 test('what is given is sent, lists as repeated parameters', async () => {

@@ -7,7 +7,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { gunzipSync } from 'node:zlib';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
-import { kindOfStatus, ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
+import {
+  kindOfStatus,
+  OUTCOME_UNKNOWN,
+  ServiceError,
+  type ServiceFailureKind,
+} from '#common/service-error.ts';
 import { type ServiceName, serviceAddress, serviceName } from './service-addresses.ts';
 
 /** A service of the list, or one whose address the user or another service gave. */
@@ -31,6 +36,8 @@ export type RequestFailure = {
   /** The answer, and the record that it holds; empty and null when there is none. */
   text: string;
   body: LooseRecord | null;
+  /** It was to change something, and may have done so. */
+  isOutcomeUnknown: boolean;
   /** A sentence for the user. */
   message: string;
   cause?: unknown;
@@ -122,6 +129,16 @@ export function usualPatience({ kind, retryAfterMs }: RequestFailure, attempt: n
   return retryAfterMs ?? first * 2 ** (attempt - 1);
 }
 
+/**
+ * For what changes nothing there, and yet can't simply be asked again: it costs money, or a code that is
+ * good for one time.
+ */
+export const askedOnce = {
+  isRead: true,
+  patience: (failure, attempt) =>
+    failure.kind === 'rate_limit' ? usualPatience(failure, attempt) : null,
+} as const satisfies RequestOptions;
+
 /** A file as it was before gzip. Some services never compress it, and some networks unpack it on its way. */
 export function gunzipped(file: Buffer): Buffer {
   if (file[0] !== 0x1f || file[1] !== 0x8b) return file;
@@ -144,15 +161,14 @@ async function repeated<Result>(
   exchange: Exchange,
   read: Read<Result>,
 ): Promise<Result> {
-  const { method = 'GET', isRead = method === 'GET', signal } = exchange;
-  const { patience = usualPatience, toError = serviceErrorOf } = exchange;
+  const { signal, patience = usualPatience, toError = serviceErrorOf } = exchange;
   for (let attempt = 1; ; attempt += 1) {
     signal?.throwIfAborted();
     const outcome = await attemptOnce(service, path, exchange, read);
     if ('result' in outcome) return outcome.result;
     signal?.throwIfAborted();
     const { failure } = outcome;
-    const pause = mayBeRepeated(failure, isRead) ? patience(failure, attempt) : null;
+    const pause = mayBeRepeated(failure, isReading(exchange)) ? patience(failure, attempt) : null;
     if (pause === null) throw toError(failure);
     // Ended by the signal, which is looked at next.
     await wait(pause, undefined, signal && { signal }).catch(() => undefined);
@@ -163,6 +179,8 @@ async function repeated<Result>(
 function mayBeRepeated({ kind }: RequestFailure, isRead: boolean): boolean {
   return kind === 'rate_limit' || (isRead && (kind === 'unavailable' || kind === 'unreachable'));
 }
+
+const isReading = ({ method = 'GET', isRead = method === 'GET' }: RequestOptions) => isRead;
 
 async function attemptOnce<Result>(
   service: Service,
@@ -178,11 +196,10 @@ async function attemptOnce<Result>(
     ...(body !== undefined && !isReady && { 'Content-Type': 'application/json' }),
     ...(typeof headers === 'function' ? await headers() : headers),
   };
-  const fail = (kind: ServiceFailureKind, found: Partial<RequestFailure> = {}) => {
-    const empty = { status: null, retryAfterMs: null, text: '', body: null };
-    const failure = { service: name, kind, ...empty, ...found };
-    return { failure: { ...failure, message: SENTENCES[kind](name) } };
-  };
+  const isRead = isReading(exchange);
+  const fail = (kind: ServiceFailureKind, found: Partial<RequestFailure> = {}) => ({
+    failure: failureOf(name, kind, isRead, found),
+  });
 
   const timeout = AbortSignal.timeout(timeoutMs);
   try {
@@ -212,6 +229,27 @@ async function attemptOnce<Result>(
     if (timeout.aborted) return fail('timeout', { cause: error });
     return fail(kindOfLostConnection(error), { cause: error });
   }
+}
+
+function failureOf(
+  service: string,
+  kind: ServiceFailureKind,
+  isRead: boolean,
+  found: Partial<RequestFailure>,
+): RequestFailure {
+  const empty = { status: null, retryAfterMs: null, text: '', body: null };
+  const isOutcomeUnknown = !isRead && mayHaveArrived(kind, found.cause);
+  const message = isOutcomeUnknown
+    ? `${OUTCOME_UNKNOWN} Look at ${service} before you try again.`
+    : SENTENCES[kind](service);
+  return { service, kind, ...empty, ...found, isOutcomeUnknown, message };
+}
+
+/** The failure of a change that was asked for in another way, at an address of the owner's. */
+export function lostChange(service: string, cause: unknown): ServiceError {
+  const isLate = cause instanceof Error && cause.name === 'TimeoutError';
+  const kind = isLate ? 'timeout' : kindOfLostConnection(cause);
+  return serviceErrorOf(failureOf(service, kind, false, { cause }));
 }
 
 const isSentAsItIs = (
@@ -272,6 +310,29 @@ function kindOfLostConnection(error: unknown): ServiceFailureKind {
   const code = cause?.code ?? '';
   if (code === 'CERT_NOT_YET_VALID' || code === 'CERT_HAS_EXPIRED') return 'clock';
   return /CERT|UNABLE_TO_/.test(code) ? 'intercepted' : 'unreachable';
+}
+
+/** After these a service may have carried out what it was asked for. */
+const UNCLEAR: ReadonlySet<ServiceFailureKind> = new Set([
+  'timeout',
+  'unreachable',
+  'unavailable',
+  'unreadable',
+]);
+
+const NEVER_CONNECTED =
+  /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT.*)$/;
+
+/** `cause` is the error of the connection, if there is one. */
+const mayHaveArrived = (kind: ServiceFailureKind, cause?: unknown): boolean =>
+  UNCLEAR.has(kind) && !neverConnected(cause);
+
+/** The network's own error lies some causes deep, with one for each address that was tried. */
+function neverConnected(error: unknown): boolean {
+  if (error instanceof AggregateError) return error.errors.every(neverConnected);
+  if (!(error instanceof Error)) return false;
+  const { code, syscall } = error as NodeJS.ErrnoException;
+  return syscall === 'connect' || NEVER_CONNECTED.test(String(code)) || neverConnected(error.cause);
 }
 
 const SENTENCES: Readonly<Record<ServiceFailureKind, (service: string) => string>> = {

@@ -4,12 +4,9 @@
  * execution was cut off says nothing at all.
  */
 
-import {
-  ACTION_TYPES_BY_PROVIDER,
-  OUTCOME_UNKNOWN,
-  resolveProviderId,
-} from '#common/action-types.ts';
+import { ACTION_TYPES_BY_PROVIDER, resolveProviderId } from '#common/action-types.ts';
 import { providerLabel } from '#common/providers.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from './database/client.ts';
 import { optional } from './optional.ts';
@@ -60,6 +57,7 @@ const cutOffTime = () => new Date(Date.now() - CUT_OFF_MS).toISOString();
 export const notBeingExecuted = (): string =>
   `status.neq.approved,last_error.not.is.null,reviewed_at.is.null,reviewed_at.lt.${cutOffTime()}`;
 
+/** The owner looks before trying again. */
 export const cutOffError = (action: { type: string }): string =>
   `${OUTCOME_UNKNOWN} Look at ${providerLabel(resolveProviderId(action) ?? action.type)} before you approve it again.`;
 

@@ -3,9 +3,9 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
-import { errorMessage } from '#common/error-message.ts';
 import { asRecord, directRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
+import { isOutcomeUnknown } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { createLogger } from '#node/logger.ts';
@@ -20,9 +20,10 @@ import { handOverTask } from './delegation/hand-over.ts';
 import {
   type ActionExecutionResult,
   classifyActionError,
-  classOfServiceError,
   formatProviderErrorMessage,
   persistIntegrationLastError,
+  raisedFailure,
+  refusal,
 } from './executor-interface.ts';
 import { recordExperimentFromAppliedAction } from './experiments.ts';
 import { renewLiveTexts } from './live-texts.ts';
@@ -232,11 +233,8 @@ async function execute(
     }
     return await executor.execute(payload, credentials, config);
   } catch (error) {
-    return {
-      success: false,
-      error: errorMessage(error),
-      errorKind: classOfServiceError(error),
-    };
+    if (isOutcomeUnknown(error)) return refusal(cutOffError(payload), 'transient');
+    return raisedFailure(error);
   }
 }
 

@@ -3,8 +3,8 @@ import { ServiceError } from '#common/service-error.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import {
   classifyActionError,
-  classOfServiceError,
   formatProviderErrorMessage,
+  raisedFailure,
 } from './executor-interface.ts';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -57,12 +57,13 @@ test.each([
 test('an executor that knows the kind of its error is believed', () => {
   expect(classifyActionError('401', 'transient')).toBe('transient');
   const refused = (status: number) => new ServiceError('Linear', status, 'X', 'try again');
-  expect([401, 503, 422].map((status) => classOfServiceError(refused(status)))).toEqual([
-    'auth',
-    'transient',
-    'product',
-  ]);
-  expect(classOfServiceError(new Error('401'))).toBeUndefined();
+  const kinds = [401, 503, 422].map((status) => raisedFailure(refused(status)).errorKind);
+  expect(kinds).toEqual(['auth', 'transient', 'product']);
+  expect(raisedFailure(new Error('401'))).toEqual({ success: false, error: '401' });
+  const { error, errorKind } = raisedFailure(refused(403));
+  const stored = formatProviderErrorMessage('linear', error, errorKind);
+  expect(stored).toBe('Linear: the connected account lacks a permission for this. (try again)');
+  expect(classifyActionError(stored)).toBe('config');
 });
 
 test('credentials are stored sealed or not at all', () => {

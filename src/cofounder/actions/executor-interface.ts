@@ -3,9 +3,10 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionProviderId } from '#common/action-types.ts';
 import type { DelegationRunState } from '#common/delegation-runs.ts';
+import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
-import { isPassingFailure, ServiceError } from '#common/service-error.ts';
+import { isPassingFailure, OUTCOME_UNKNOWN, ServiceError } from '#common/service-error.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 
@@ -58,6 +59,14 @@ export type ActionExecutionResult =
     }
   | { success: false; error: string; errorKind?: ProviderErrorClass | undefined };
 
+/** For one request that makes something; longer than any of them should take. */
+export const WRITE_TIMEOUT_MS = 30_000;
+
+export const refusal = (
+  error: string,
+  errorKind?: ProviderErrorClass,
+): ActionExecutionResult & { success: false } => ({ success: false, error, errorKind });
+
 /** With "auth" and "config" the owner must connect or configure the integration anew. */
 type ProviderErrorClass = 'transient' | 'auth' | 'config' | 'product';
 
@@ -69,22 +78,28 @@ const AUTH_PATTERNS =
 const CONFIG_PATTERNS =
   /configuration is missing|not (?:connected|configured|installed)|missing (?:teamid|owner)|no repo configured|credentials|webhook ?url|no play package name|invalid package name|\bteam\b.* not found|database not found|channel_not_found|not_in_channel|is_archived/i;
 
+/** The sign-in is good, and connecting anew with the same rights would change nothing. */
+const NO_PERMISSION = 'the connected account lacks a permission for this';
+
 export function classifyActionError(
   raw: string | null | undefined,
   explicitKind?: ProviderErrorClass,
 ): ProviderErrorClass {
   if (explicitKind) return explicitKind;
   const text = raw ?? '';
+  if (text.includes(NO_PERMISSION)) return 'config';
   if (TRANSIENT_PATTERNS.test(text)) return 'transient';
   if (AUTH_PATTERNS.test(text)) return 'auth';
   return CONFIG_PATTERNS.test(text) ? 'config' : 'product';
 }
 
-/** What a service's error says by its kind; undefined leaves it to the words. */
-export function classOfServiceError(error: unknown): ProviderErrorClass | undefined {
-  if (!(error instanceof ServiceError)) return undefined;
-  if (isPassingFailure(error)) return 'transient';
-  return error.kind === 'auth' || error.kind === 'forbidden' ? 'auth' : 'product';
+/** What an executor raised. Only the words tell the kind of what no service said. */
+export function raisedFailure(error: unknown): ActionExecutionResult & { success: false } {
+  const message = errorMessage(error);
+  if (!(error instanceof ServiceError)) return { success: false, error: message };
+  if (error.kind === 'forbidden') return refusal(`${NO_PERMISSION}. (${message})`, 'config');
+  if (isPassingFailure(error)) return refusal(message, 'transient');
+  return refusal(message, error.kind === 'auth' ? 'auth' : 'product');
 }
 
 /** The error as it is stored and shown: it names the provider, and what the owner can do. */
@@ -94,6 +109,7 @@ export function formatProviderErrorMessage(
   kind?: ProviderErrorClass,
 ): string {
   const text = raw || 'Unknown error';
+  if (text.startsWith(OUTCOME_UNKNOWN)) return text;
   const label = providerLabel(providerId);
   if (classifyActionError(text, kind) === 'auth') {
     return `${label}: authentication failed — token may be expired or revoked. Reconnect from Co-founder → Integrations. (${text})`;

@@ -6,7 +6,7 @@
 import { createHmac } from 'node:crypto';
 import { fieldsOf } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
-import { requestJson } from '#node/request.ts';
+import { askedOnce, requestJson } from '#node/request.ts';
 import { isSameText } from '#node/same-text.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
@@ -89,6 +89,7 @@ export const slackProvider = {
   async exchangeCode({ code, redirectUri }: { code: string; redirectUri: string }) {
     const { clientId, clientSecret } = config.oauth.slack;
     const reply = await requestJson('slack', '/oauth.v2.access', {
+      ...askedOnce,
       method: 'POST',
       body: new URLSearchParams({
         client_id: clientId,

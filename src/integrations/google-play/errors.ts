@@ -37,9 +37,9 @@ export function googlePlayError(
   request: { name: string; timeoutCode: string; failureCode: string },
   refusal: { code: string; message: string },
 ): GooglePlayConnectError {
-  const { kind, status, body, message } = failure;
+  const { kind, status, body, message, isOutcomeUnknown } = failure;
   if (kind === 'timeout') {
-    const timedOut = `${request.name} timed out`;
+    const timedOut = isOutcomeUnknown ? message : `${request.name} timed out`;
     return new GooglePlayConnectError(504, request.timeoutCode, timedOut, failure);
   }
   if (kind === 'clock' || status === null || status < 400 || !body) {

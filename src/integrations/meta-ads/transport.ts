@@ -122,9 +122,9 @@ export function parseMetaError(
   failure: RequestFailure,
   secrets: readonly string[],
 ): MetaMarketingError {
-  const { kind, status, body, message: silence } = failure;
+  const { kind, status, body, message: silence, isOutcomeUnknown } = failure;
   if (kind === 'timeout') {
-    const message = 'Meta Marketing API request timed out.';
+    const message = isOutcomeUnknown ? silence : 'Meta Marketing API request timed out.';
     return new MetaMarketingError(504, 'META_MARKETING_TIMEOUT', message, failure);
   }
   if (!body) {

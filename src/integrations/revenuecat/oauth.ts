@@ -3,7 +3,7 @@
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
-import { type RequestFailure, requestJson } from '#node/request.ts';
+import { askedOnce, type RequestFailure, requestJson } from '#node/request.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
@@ -87,6 +87,7 @@ async function requestTokens(form: Record<string, string>): Promise<RevenueCatOA
   }
   const client = Buffer.from(`${clientId}:${clientSecret}`).toString('base64');
   const answer = await requestJson('revenuecat', '/oauth2/token', {
+    ...askedOnce,
     method: 'POST',
     headers: { Authorization: `Basic ${client}` },
     body: new URLSearchParams(form),

@@ -69,9 +69,9 @@ const KINDS: Readonly<Record<number, ServiceFailureKind>> = {
 };
 
 function toError(failure: RequestFailure): TikTokMarketingError {
-  const { kind, status, body, message: silence } = failure;
+  const { kind, status, body, message: silence, isOutcomeUnknown } = failure;
   if (kind === 'timeout') {
-    const message = 'TikTok Marketing API request timed out.';
+    const message = isOutcomeUnknown ? silence : 'TikTok Marketing API request timed out.';
     return new TikTokMarketingError(504, 'TIKTOK_MARKETING_TIMEOUT', message, failure);
   }
   if (!body) {

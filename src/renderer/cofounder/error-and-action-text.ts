@@ -3,9 +3,10 @@
  * services; a page shows a short sentence with advice first, and the raw text only on request.
  */
 
-import { getActionTitle, OUTCOME_UNKNOWN } from '#common/action-types.ts';
+import { getActionTitle } from '#common/action-types.ts';
 import type { ActionDecision, ExecutionResult } from '#common/api/actions.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { clipText } from '#common/short-text.ts';
 import { ApiError } from '#renderer/data/api/error.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
@@ -155,6 +156,11 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
     when: /^interrupted$/i,
     summary: 'The analysis was cut off when the co-founder stopped.',
     detail: 'A scheduled one starts again by itself; you can also run it now.',
+  },
+  {
+    when: /lacks a permission/i,
+    summary: 'The connected account lacks a permission for this.',
+    detail: 'Allow it there, or connect an account that may do it, then retry.',
   },
   {
     when: /authentication failed|401|revoked/i,

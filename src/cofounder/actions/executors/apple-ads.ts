@@ -14,8 +14,7 @@ import {
   resolveCampaignCurrency,
   resolveCampaignId,
 } from '#integrations/apple-ads/synced-campaigns.ts';
-import type { ActionExecutionResult, ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionExecutionResult, type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const AppleAdsWriteProvider: ActionProvider = {
   id: 'apple_search_ads',

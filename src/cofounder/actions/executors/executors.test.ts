@@ -305,11 +305,11 @@ test('the owner’s endpoint hears of events, and a silent one is told apart', a
   expect(await approve(event)).toMatchObject({ error: 'Webhook: webhook returned 500' });
   answer = null;
   expect(await approve(event)).toMatchObject({
-    error: expect.stringMatching(/^Webhook: no answer came. It may have arrived/),
+    error: expect.stringMatching(/^It isn.t known whether this was done/),
   });
   await new Promise((resolve) => server.close(resolve));
   expect((await approve(event)) as object).toMatchObject({
-    error: expect.not.stringMatching(/may have arrived/),
+    error: expect.not.stringMatching(/known whether/),
   });
   setCofounderJobRunner(null);
 });

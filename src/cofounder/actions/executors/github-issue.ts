@@ -2,10 +2,9 @@
 
 import { fieldsOf } from '#common/loose-values.ts';
 import { GithubError, openGithubIssue } from '#integrations/github.ts';
-import type { ActionProvider } from '../executor-interface.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 import { githubTokenOf } from '../github-app/access-token.ts';
 import { resolveGithubExecution } from '../github-app/execution.ts';
-import { refusal } from './unanswered.ts';
 
 export const GitHubProvider: ActionProvider = {
   id: 'github',

@@ -4,7 +4,7 @@ import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { createLogger } from '#node/logger.ts';
-import { requestJson } from '#node/request.ts';
+import { askedOnce, requestJson } from '#node/request.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
@@ -69,6 +69,7 @@ async function renewIfNeeded(ownerEmail: string, given: LooseRecord): Promise<Lo
 async function askForToken(refreshToken: string): Promise<LooseRecord> {
   const { clientId, clientSecret } = config.oauth.linear;
   const answer = await requestJson('linear', '/oauth/token', {
+    ...askedOnce,
     method: 'POST',
     body: new URLSearchParams({
       grant_type: 'refresh_token',

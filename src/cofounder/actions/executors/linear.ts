@@ -2,9 +2,8 @@
 
 import { createLinearIssue, findLinearLabelIds, listLinearTeams } from '#integrations/linear.ts';
 import { optional } from '#server/optional.ts';
-import type { ActionProvider } from '../executor-interface.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 import { linearTokenOf, refreshLinearTokenIfNeeded } from './linear-token.ts';
-import { refusal } from './unanswered.ts';
 
 const PRIORITY_MAP: Readonly<Record<string, number>> = { urgent: 1, high: 2, medium: 3, low: 4 };
 

@@ -5,8 +5,7 @@ import {
   updateMetaBudget,
   updateMetaObjectStatus,
 } from '#integrations/meta-ads/graph-operations.ts';
-import type { ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const MetaAdsWriteProvider: ActionProvider = {
   id: 'meta_ads',

@@ -6,8 +6,7 @@ import {
   type RevenueCatCredentials,
 } from '#integrations/revenuecat/credentials.ts';
 import { listOfferings } from '#integrations/revenuecat/offerings.ts';
-import type { ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const RevenueCatProvider: ActionProvider = {
   id: 'revenuecat',

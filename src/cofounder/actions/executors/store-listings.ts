@@ -20,9 +20,8 @@ import {
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
-import type { ActionExecutionResult, ActionProvider } from '../executor-interface.ts';
+import { type ActionExecutionResult, type ActionProvider, refusal } from '../executor-interface.ts';
 import { GOOGLE_PLAY_TEXT } from '../live-texts.ts';
-import { refusal, unanswered } from './unanswered.ts';
 
 export const AscWriteProvider: ActionProvider = {
   id: 'asc_write',
@@ -55,11 +54,8 @@ export const AscWriteProvider: ActionProvider = {
         });
       case 'ppo_experiment_create': {
         if (!appleId) return refusal("The app isn't in the App Store.");
-        const experiment = executeAscPpoExperimentCreateAction(ownerEmail, appleId, action);
-        return experiment.then(
-          (written) => ({ success: true, ...written }),
-          (error) => unanswered('App Store Connect', error),
-        );
+        const written = await executeAscPpoExperimentCreateAction(ownerEmail, appleId, action);
+        return { success: true, ...written };
       }
     }
   },
@@ -87,7 +83,8 @@ async function writeOrDraft(
   try {
     return { success: true, ...(await write(storeId)) };
   } catch (error) {
-    const isRefused = error instanceof ServiceError && !isPassingFailure(error);
+    const isRefused =
+      error instanceof ServiceError && !isPassingFailure(error) && !error.isOutcomeUnknown;
     if (!isRefused || error.kind === 'auth' || error.kind === 'forbidden') throw error;
     const reason = errorMessage(error);
     try {

@@ -8,8 +8,7 @@ import {
   updateTikTokCampaign,
   updateTikTokCampaignStatus,
 } from '#integrations/tiktok-ads/marketing-client.ts';
-import type { ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const TikTokAdsWriteProvider: ActionProvider = {
   id: 'tiktok_ads',

@@ -7,8 +7,7 @@ import { MediaJobError } from '#ugc/errors.ts';
 import { checkClip, failClip, insertClip } from '#ugc/owner-clips.ts';
 import { getPersona } from '#ugc/owner-personas.ts';
 import { nextEpisodeNumber } from '../creator-story.ts';
-import type { ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const UgcProvider: ActionProvider = {
   id: 'ugc',

@@ -6,8 +6,7 @@
 import { isSent } from '#server/email/message.ts';
 import { sendEmail } from '#server/email/sending.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
-import type { ActionProvider } from '../executor-interface.ts';
-import { refusal } from './unanswered.ts';
+import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const EmailLifecycleProvider: ActionProvider = {
   id: 'email',

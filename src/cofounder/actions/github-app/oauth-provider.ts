@@ -5,7 +5,7 @@
 
 import { trimmedText } from '#common/loose-values.ts';
 import { listUserInstallations, readGithubUser } from '#integrations/github.ts';
-import { requestJson } from '#node/request.ts';
+import { askedOnce, requestJson } from '#node/request.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { optional } from '#server/optional.ts';
@@ -96,6 +96,7 @@ async function exchangeCode({
 async function exchangeUserCode(code: string, redirectUri: string): Promise<string> {
   const { clientId, clientSecret } = config.oauth.github;
   const answer = await requestJson('github-web', '/login/oauth/access_token', {
+    ...askedOnce,
     method: 'POST',
     body: { client_id: clientId, client_secret: clientSecret, code, redirect_uri: redirectUri },
   });

@@ -2,7 +2,7 @@
 
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
-import { type RequestOptions, requestJson } from '#node/request.ts';
+import { askedOnce, type RequestOptions, requestJson } from '#node/request.ts';
 import { serviceAddress, serviceName } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { optional } from '#server/optional.ts';
@@ -69,6 +69,7 @@ async function exchange(
     return new ServiceError(serviceName(service), status, reason, reason, { kind: 'rejected' });
   };
   const answer = await requestJson(service, '/oauth/token', {
+    ...askedOnce,
     method: 'POST',
     ...request,
     toError: ({ status, body, message }) => refusalOf(status, body, message),

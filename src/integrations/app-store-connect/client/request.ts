@@ -69,9 +69,10 @@ export function ascError(
   request: string,
   refusal: { code: string; message: string },
 ): AppStoreConnectError {
-  const { kind, status, message } = failure;
+  const { kind, status, message, isOutcomeUnknown } = failure;
   if (kind === 'timeout') {
-    return new AppStoreConnectError(504, 'ASC_TIMEOUT', `${request} timed out`, failure);
+    const timedOut = isOutcomeUnknown ? message : `${request} timed out`;
+    return new AppStoreConnectError(504, 'ASC_TIMEOUT', timedOut, failure);
   }
   if (kind === 'clock') return new AppStoreConnectError(401, refusal.code, message, failure);
   if (status === null || status < 400) {

@@ -102,9 +102,9 @@ export function retryAfterSeconds(
 }
 
 function toError(failure: RequestFailure): AppleSearchAdsError {
-  const { kind, status, body, text, message } = failure;
+  const { kind, status, body, text, message, isOutcomeUnknown } = failure;
   if (kind === 'timeout') {
-    const timedOut = 'Apple Ads Platform API request timed out';
+    const timedOut = isOutcomeUnknown ? message : 'Apple Ads Platform API request timed out';
     return new AppleSearchAdsError(504, 'ASA_TIMEOUT', timedOut, failure);
   }
   if (kind === 'intercepted' || kind === 'unreadable') {

@@ -2,9 +2,10 @@
 
 import { RotateCw, TrendingUp } from 'lucide-react';
 import { useState } from 'react';
-import { actionTypeName, OUTCOME_UNKNOWN } from '#common/action-types.ts';
+import { actionTypeName } from '#common/action-types.ts';
 import type { DecisionLogEntry } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';

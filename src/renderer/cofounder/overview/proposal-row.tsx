@@ -1,8 +1,8 @@
 import { Check } from 'lucide-react';
 import type { SyntheticEvent } from 'react';
-import { OUTCOME_UNKNOWN } from '#common/action-types.ts';
 import type { ActionDecision } from '#common/api/actions.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ProposedTextView } from '../actions/payload-views.tsx';

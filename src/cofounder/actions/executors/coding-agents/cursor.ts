@@ -5,8 +5,7 @@ import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-
 import { ServiceError } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { type RequestFailure, type RequestOptions, requestJson } from '#node/request.ts';
-import type { ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered } from '../unanswered.ts';
+import { type ActionProvider, refusal } from '../../executor-interface.ts';
 import { assertTaskFor, buildDelegatePrompt, delegateSessionKey, keyOf } from './delegated-task.ts';
 
 const CREATE_TIMEOUT_MS = 25_000;
@@ -43,18 +42,14 @@ export const CursorProvider: ActionProvider = {
       mode: 'agent',
       ...(modelId && { model: { id: modelId } }),
     };
-    try {
-      const options = { method: 'POST', body, timeoutMs: CREATE_TIMEOUT_MS };
-      const answer = await cursorFetch(key, '/v1/agents', options);
-      const [agent, run] = [fieldsOf(answer.agent), fieldsOf(answer.run)];
-      const agentId = trimmedText(agent.id) ?? trimmedText(run.agentId);
-      const runId = trimmedText(run.id) ?? trimmedText(agent.latestRunId);
-      return agentId && runId
-        ? { success: true, externalId: `${agentId}/${runId}` }
-        : refusal('Cursor: API did not return agent/run ids');
-    } catch (error) {
-      return unanswered('Cursor', error);
-    }
+    const options = { method: 'POST', body, timeoutMs: CREATE_TIMEOUT_MS };
+    const answer = await cursorFetch(key, '/v1/agents', options);
+    const [agent, run] = [fieldsOf(answer.agent), fieldsOf(answer.run)];
+    const agentId = trimmedText(agent.id) ?? trimmedText(run.agentId);
+    const runId = trimmedText(run.id) ?? trimmedText(agent.latestRunId);
+    return agentId && runId
+      ? { success: true, externalId: `${agentId}/${runId}` }
+      : refusal('Cursor: API did not return agent/run ids');
   },
 
   async getRunStatus(externalId, credentials) {
@@ -87,10 +82,11 @@ const cursorFetch = (apiKey: string, path: string, options: RequestOptions): Pro
     ...options,
   });
 
-function failureOf({ service, status, kind, body, message, cause }: RequestFailure): ServiceError {
+function failureOf(failure: RequestFailure): ServiceError {
+  const { service, status, kind, body, message } = failure;
   const text = (body && cursorErrorDetail(body)) ?? message;
   const told = status === null ? text : `${text} (HTTP ${status})`;
-  return new ServiceError(service, status, kind.toUpperCase(), told, { kind, cause });
+  return new ServiceError(service, status, kind.toUpperCase(), told, failure);
 }
 
 function cursorErrorDetail({ error, message }: LooseRecord): string | null {

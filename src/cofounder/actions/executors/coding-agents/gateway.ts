@@ -8,6 +8,7 @@ import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts
 import { parseRecord } from '#common/parse-record.ts';
 import { providerLabel } from '#common/providers.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { lostChange } from '#node/request.ts';
 import { assertPublicGatewayUrl, isBlockedHostname } from '#server/public-address.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 
@@ -105,6 +106,8 @@ async function sent(agent: GatewayAgent, baseUrl: string, path: string, request:
     return { status, ok, text: await response.text() };
   } catch (error) {
     if (error instanceof UnsafeFetchError) throw refusedAddress(name, error.message);
+    const lost = lostChange(name, error);
+    if (request.method !== 'GET' && lost.isOutcomeUnknown) throw lost;
     const isLate = request.signal?.aborted;
     const message = isLate
       ? 'gateway timed out — is it reachable from Orvanta?'

@@ -3,8 +3,7 @@
 import type { DelegationRunState } from '#common/delegation-runs.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
-import type { ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
+import { type ActionProvider, refusal, WRITE_TIMEOUT_MS } from '../../executor-interface.ts';
 import {
   assertTaskFor,
   buildDelegatePrompt,
@@ -29,23 +28,19 @@ export const HermesProvider: ActionProvider = {
     assertTaskFor('hermes', action);
     const gateway = gatewayOf(credentials, config);
     const session = delegateSessionKey(config.appId, action.title);
-    try {
-      const { run_id } = await askGateway(gateway, '/v1/runs', {
-        method: 'POST',
-        headers: { 'X-Hermes-Session-Key': session.slice(0, MAX_HEADER_CHARS) },
-        body: {
-          input: buildDelegatePrompt(action, config.repoContext),
-          session_id: session,
-          instructions: instructionsFor(action, config.deliver),
-        },
-        timeoutMs: WRITE_TIMEOUT_MS,
-      });
-      return run_id
-        ? { success: true, externalId: String(run_id) }
-        : refusal('Hermes: gateway did not return a run_id');
-    } catch (error) {
-      return unanswered('Hermes', error);
-    }
+    const { run_id } = await askGateway(gateway, '/v1/runs', {
+      method: 'POST',
+      headers: { 'X-Hermes-Session-Key': session.slice(0, MAX_HEADER_CHARS) },
+      body: {
+        input: buildDelegatePrompt(action, config.repoContext),
+        session_id: session,
+        instructions: instructionsFor(action, config.deliver),
+      },
+      timeoutMs: WRITE_TIMEOUT_MS,
+    });
+    return run_id
+      ? { success: true, externalId: String(run_id) }
+      : refusal('Hermes: gateway did not return a run_id');
   },
 
   async getRunStatus(runId, credentials, config) {

@@ -2,8 +2,7 @@
 
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
-import type { ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
+import { type ActionProvider, refusal, WRITE_TIMEOUT_MS } from '../../executor-interface.ts';
 import { assertTaskFor, buildDelegatePrompt, delegateSessionKey, keyOf } from './delegated-task.ts';
 import { askGateway, type Gateway, gatewayUrlOf } from './gateway.ts';
 
@@ -44,19 +43,15 @@ export const OpenClawProvider: ActionProvider = {
     const gateway = gatewayOf(credentials, config);
     const send = (body: object) =>
       askGateway(gateway, hookOf(config), { method: 'POST', body, timeoutMs: WRITE_TIMEOUT_MS });
-    try {
-      const answer = await send({ ...call, sessionKey }).catch((error) => {
-        // A gateway takes none from outside unless its owner allows it, and has started nothing.
-        if (isRefused(error, 400) && /session/i.test(error.message)) return send(call);
-        throw error;
-      });
-      if (answer.ok === false) {
-        return refusal(`OpenClaw rejected the hook: ${trimmedText(answer.error) ?? 'unknown'}`);
-      }
-      return { success: true, externalId: String(answer.runId || `openclaw-${Date.now()}`) };
-    } catch (error) {
-      return unanswered('OpenClaw', error);
+    const answer = await send({ ...call, sessionKey }).catch((error) => {
+      // A gateway takes none from outside unless its owner allows it, and has started nothing.
+      if (isRefused(error, 400) && /session/i.test(error.message)) return send(call);
+      throw error;
+    });
+    if (answer.ok === false) {
+      return refusal(`OpenClaw rejected the hook: ${trimmedText(answer.error) ?? 'unknown'}`);
     }
+    return { success: true, externalId: String(answer.runId || `openclaw-${Date.now()}`) };
   },
 };
 

@@ -7,8 +7,12 @@ import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-
 import { ServiceError } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { askNotion, searchNotion, wordsOf } from '#integrations/notion.ts';
-import type { ActionExecutionResult, ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
+import {
+  type ActionExecutionResult,
+  type ActionProvider,
+  refusal,
+  WRITE_TIMEOUT_MS,
+} from '../../executor-interface.ts';
 
 const NOTION_DATABASE_MISSING_ERROR =
   'Notion: no target database — pick one in Settings → Integrations → Notion.';
@@ -88,20 +92,16 @@ export async function createNotionPage({
     if (text && types.get(name) === 'rich_text') properties[name] = { rich_text: [plain(text)] };
   }
   if (types.get('Date') === 'date') properties.Date = { date: { start: isoDay(Date.now()) } };
-  try {
-    const { id } = await askNotion(token, '/pages', {
-      method: 'POST',
-      timeoutMs: WRITE_TIMEOUT_MS,
-      body: {
-        parent: { type: 'data_source_id', data_source_id: source.id },
-        properties,
-        children: markdownToNotionBlocks(bodyMarkdown),
-      },
-    });
-    return { success: true, externalId: String(id) };
-  } catch (error) {
-    return unanswered('Notion', error);
-  }
+  const { id } = await askNotion(token, '/pages', {
+    method: 'POST',
+    timeoutMs: WRITE_TIMEOUT_MS,
+    body: {
+      parent: { type: 'data_source_id', data_source_id: source.id },
+      properties,
+      children: markdownToNotionBlocks(bodyMarkdown),
+    },
+  });
+  return { success: true, externalId: String(id) };
 }
 
 /** Null for one that isn't there, or isn't shared. Older settings name the database: its first one is meant. */

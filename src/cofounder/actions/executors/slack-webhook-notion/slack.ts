@@ -6,12 +6,16 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
-import { requestJson } from '#node/request.ts';
+import { lostChange, requestJson } from '#node/request.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 import { DECIDE_NOTE } from '../../../messaging/brief-email-content.ts';
 import { escapeTelegramHtml } from '../../../messaging/telegram-text.ts';
-import type { ActionExecutionResult, ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
+import {
+  type ActionExecutionResult,
+  type ActionProvider,
+  refusal,
+  WRITE_TIMEOUT_MS,
+} from '../../executor-interface.ts';
 
 export type SlackMessage = {
   /** What notifications show. */
@@ -182,9 +186,8 @@ export async function postViaWebhook(
       ? { success: true, externalId: 'webhook' }
       : refusal(`Slack webhook error: ${status}`);
   } catch (error) {
-    return refusal(
-      error instanceof UnsafeFetchError ? `Slack: ${error.message}` : 'Slack webhook unreachable',
-    );
+    if (error instanceof UnsafeFetchError) return refusal(`Slack: ${error.message}`);
+    throw lostChange('Slack', error);
   }
 }
 
@@ -193,18 +196,14 @@ export async function postViaBot(
   channel: string,
   message: SlackMessage,
 ): Promise<ActionExecutionResult> {
-  try {
-    const { ok, error, ts } = await requestJson('slack', '/chat.postMessage', {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${botToken}` },
-      body: { ...message, text: withoutCommands(message.text), channel },
-      timeoutMs: WRITE_TIMEOUT_MS,
-    });
-    if (!ok) return refusal(`Slack API error: ${error}`);
-    return { success: true, externalId: String(ts), ts: String(ts) };
-  } catch (error) {
-    return unanswered('Slack', error);
-  }
+  const { ok, error, ts } = await requestJson('slack', '/chat.postMessage', {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${botToken}` },
+    body: { ...message, text: withoutCommands(message.text), channel },
+    timeoutMs: WRITE_TIMEOUT_MS,
+  });
+  if (!ok) return refusal(`Slack API error: ${error}`);
+  return { success: true, externalId: String(ts), ts: String(ts) };
 }
 
 export function postToThread({

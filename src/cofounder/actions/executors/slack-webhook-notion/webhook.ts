@@ -1,9 +1,14 @@
 /** Tells the owner's own web endpoint of events and of new briefings. */
 
+import { lostChange } from '#node/request.ts';
 import { runsJobsInProcess } from '#server/jobs.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
-import type { ActionExecutionResult, ActionProvider } from '../../executor-interface.ts';
-import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
+import {
+  type ActionExecutionResult,
+  type ActionProvider,
+  refusal,
+  WRITE_TIMEOUT_MS,
+} from '../../executor-interface.ts';
 
 const REPORT_TIMEOUT_MS = 15_000;
 
@@ -23,9 +28,8 @@ export const WebhookProvider: ActionProvider = {
     try {
       return await resultOf(await send(String(url), request));
     } catch (error) {
-      return error instanceof UnsafeFetchError
-        ? refusal(`webhook: ${error.message}`, 'config')
-        : unanswered('Webhook', error);
+      if (error instanceof UnsafeFetchError) return refusal(`webhook: ${error.message}`, 'config');
+      throw lostChange('Webhook', error);
     }
   },
 };

@@ -1,0 +1,23 @@
+import { mkdtempSync } from 'node:fs';
+import { startInstance } from '../e2e/harness.ts';
+import { startOutsideServices } from '../demo/outside-services.ts';
+import { startHostedService } from '../demo/hosted-service.ts';
+import { createCompany } from '../demo/company.ts';
+import { partsOf } from '../e2e/screen.ts';
+import { sleep } from './common.ts';
+const company = createCompany({ days: 20 }); const outside = await startOutsideServices({ company, customersPerProject: 5 });
+const hosted = await startHostedService(mkdtempSync('/tmp/h8-hosted-'), outside);
+const i = await startInstance({ outside, environment: hosted.variables }); i.page.setDefaultTimeout(10000);
+const log = (...a: unknown[]) => console.log(new Date().toISOString().slice(11, 19), ...a);
+const step = async (name: string, run: () => Promise<unknown>) => { try { await run(); } catch (e) { log('FAILED', name, String(e).slice(0, 400)); await i.picture(`h8-hosted-fail-${name.replace(/\W+/g, '-')}`); } };
+const api = async (method: string, path: string, body?: object): Promise<any> => { const r: any = await i.page.evaluate(async ([method, path, body]: any) => { const d = (window as any).orvantaDesktop; let token = ''; for (const k of ['sb-127-auth-token', 'sb-localhost-auth-token']) { const v = await d.authStorageGet(k); if (v) token = JSON.parse(v).access_token; } return d.callAuthenticatedApi({ method, path, body, accessToken: token, apiBase: 'api' }); }, [method, path, body] as any); return r.ok ? (r.data?.data ?? r.data) : { refused: r.data?.error ?? r }; };
+await sleep(2500);
+await step('tiktok', async () => {
+  const start = await api('GET', '/connect/tiktok-ads/oauth/start'); log('start', JSON.stringify(start).slice(0, 200));
+  const html = await (await fetch(start.authorizeUrl)).text(); const allow = /href="([^"]+)">Allow/.exec(html)![1]!.replaceAll('&amp;', '&'); const back = await fetch(allow); const asked = back.url; const done = await fetch(asked, { method: 'POST', headers: { origin: new URL(asked).origin, cookie: back.headers.getSetCookie().map((c) => c.split(';')[0]).join('; '), 'content-type': 'application/x-www-form-urlencoded' } }); log('done', done.status, (await done.text()).replace(/<style>.*?<\/style>/gs, '').replace(/<[^>]+>/g, ' ').replace(/\s+/g, ' ').slice(0, 200)); log('back', back.status, (await back.text()).replace(/<[^>]+>/g, ' ').replace(/\s+/g, ' ').slice(0, 120));
+  const list = await api('GET', '/connect/tiktok-ads/advertisers'); log('advertisers', JSON.stringify(list).slice(0, 400)); log('status', JSON.stringify(await api('GET', '/connect/tiktok-ads/credentials/status')).slice(0, 400));
+  const { button } = partsOf(() => i.page); await i.page.reload(); await sleep(2000); await button('Settings').click(); await button('Ads integrations').click(); await sleep(2500); await i.picture('h8-tiktok-advertisers');
+  const other = list.at(-1).advertiser_id; log('chosen', JSON.stringify(await api('PUT', '/connect/tiktok-ads/advertisers/selection', { advertiserId: other })).slice(0, 300));
+  const days = { from: company.days.at(-10), to: company.days.at(-1) }; const p = await api('GET', `/connect/tiktok-ads/performance?level=campaign&from=${days.from}&to=${days.to}`); log('performance', JSON.stringify(p).slice(0, 300)); await button('Back').click();
+});
+log('problems', i.problems.slice(0, 4)); await i.stop(); await hosted.close(); await outside.close(); process.exit(0);
