@@ -96,12 +96,15 @@ test.each([
   expect(service.requests).toHaveLength(sent);
 });
 
-test('no answer in time is a failure of its own', async () => {
+test.each([
+  ['GET', /^App Store Connect request timed out$/],
+  ['DELETE', /^It isn't known whether this was done/],
+])('%s without an answer in time is a failure of its own', async (method, message) => {
   const late = new DOMException('late', 'TimeoutError');
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => AbortSignal.abort(late));
-  const error = await failureOf(ascRawFetch(service.credentials, '/apps', { method: 'DELETE' }));
+  const error = await failureOf(ascRawFetch(service.credentials, '/apps', { method }));
   expect(error).toMatchObject({ statusCode: 504, code: 'ASC_TIMEOUT' });
-  expect(error.message).toBe('App Store Connect request timed out');
+  expect(error.message).toMatch(message);
 });
 
 test('empty parameters are left out, and version 2 lies beside version 1', async () => {

@@ -1,2 +1,0 @@
-const { templateGraph } = await import('../src/main/ugc/template-graphs.ts');
-for (const t of ['pov-tutorial','testimonial-broll','problem-solution','three-reasons','voiceover-tutorial','before-after','day-in-the-life','reaction-hook']) { const g = templateGraph(t, 'p'); const s = g.nodes.find((n) => n.kind === 'sequence')!; const fed = g.nodes.filter((n) => g.edges.some((e) => e.source === n.id && e.target === s.id)); console.log(t, '->', (fed.find((n) => n.kind === 'video') ?? fed[0])?.kind); }
