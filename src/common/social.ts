@@ -6,7 +6,7 @@ type SocialDestination = {
   post_id?: string;
   account_id: string;
   platform: string;
-  /** `published` once it went out. */
+  /** `published` once it went out; `unknown` where it may have, as the platform's answer was lost. */
   status?: string;
   platform_post_url?: string | null;
   published_at?: string | null;

@@ -238,7 +238,7 @@ function failureOf(
   found: Partial<RequestFailure>,
 ): RequestFailure {
   const empty = { status: null, retryAfterMs: null, text: '', body: null };
-  const isOutcomeUnknown = !isRead && mayHaveArrived(kind, found.cause);
+  const isOutcomeUnknown = !isRead && mayHaveArrived(kind, found);
   const message = isOutcomeUnknown
     ? `${OUTCOME_UNKNOWN} Look at ${service} before you try again.`
     : SENTENCES[kind](service);
@@ -323,9 +323,11 @@ const UNCLEAR: ReadonlySet<ServiceFailureKind> = new Set([
 const NEVER_CONNECTED =
   /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT.*)$/;
 
-/** `cause` is the error of the connection, if there is one. */
-const mayHaveArrived = (kind: ServiceFailureKind, cause?: unknown): boolean =>
-  UNCLEAR.has(kind) && !neverConnected(cause);
+function mayHaveArrived(kind: ServiceFailureKind, found: Partial<RequestFailure>): boolean {
+  // A page in the place of an answer may come from the service's own front.
+  const isStrange = kind === 'intercepted' && found.status === 200;
+  return isStrange || (UNCLEAR.has(kind) && !neverConnected(found.cause));
+}
 
 /** The network's own error lies some causes deep, with one for each address that was tried. */
 function neverConnected(error: unknown): boolean {

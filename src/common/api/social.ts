@@ -36,7 +36,14 @@ export const socialPostRoutes = {
     ById & { media_ids?: readonly string[]; extra: SocialPostExtra },
     SocialPost
   >()('PATCH', '/social/posts/:id/media'),
-  publishPost: coreRoute<ById, SocialPost>()('POST', '/social/posts/:id/publish'),
+  /**
+   * Goes to all accounts that surely lack it. One that may have it gets it again only when it is named,
+   * and then alone.
+   */
+  publishPost: coreRoute<ById & { account_ids?: readonly string[] }, SocialPost>()(
+    'POST',
+    '/social/posts/:id/publish',
+  ),
   deletePost: coreRoute<ById, null>()('DELETE', '/social/posts/:id'),
 };
 

@@ -114,6 +114,7 @@ async function sendPart(keys: Keys, address: unknown, part: Blob): Promise<strin
   const { headers } = await requestBytes({ name: 'LinkedIn', address: String(address) }, '', {
     ...optionsOf(keys),
     method: 'PUT',
+    isRead: true,
     body: new Uint8Array(await part.arrayBuffer()),
     timeoutMs: UPLOAD_TIMEOUT_MS,
   });
@@ -127,8 +128,14 @@ async function act(
   body: LooseRecord,
 ): Promise<LooseRecord> {
   const { value } = await atVersion((version) => {
-    const options = { ...optionsOf(keys, version), method: 'POST', query: { action }, body };
-    return requestJson('linkedin', path, options);
+    return requestJson('linkedin', path, {
+      ...optionsOf(keys, version),
+      method: 'POST',
+      // A file that goes up twice is seen by nobody.
+      isRead: true,
+      query: { action },
+      body,
+    });
   });
   return fieldsOf(value);
 }

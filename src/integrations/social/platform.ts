@@ -1,8 +1,12 @@
 /** What the clients of social platforms have in common. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { fieldsOf } from '#common/loose-values.ts';
-import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
+import {
+  isOutcomeUnknown,
+  isPassingFailure,
+  ServiceError,
+  type ServiceFailureKind,
+} from '#common/service-error.ts';
 import type { RequestFailure } from '#node/request.ts';
 
 type SocialProfile = { id: string; name: string };
@@ -44,38 +48,25 @@ export const platformError =
 export const unknownOutcome = (platform: string): string =>
   `It isn't known whether this went out. Look at ${platform} first.`;
 
-const UNKNOWN_OUTCOME = 'UNKNOWN_OUTCOME';
-
-/** After these a platform may have taken the post all the same. */
-const UNCLEAR: readonly ServiceFailureKind[] = [
-  'timeout',
-  'unreachable',
-  'unavailable',
-  'unreadable',
-];
-
-/** No way to the platform was found, so nothing was sent. */
-const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT)/;
-
 /** For the request that publishes: whoever is told only of a failure tries again, and posts it twice. */
 export async function posted<Answer>(request: Promise<Answer>): Promise<Answer> {
   try {
     return await request;
   } catch (error) {
-    if (!(error instanceof ServiceError) || !UNCLEAR.includes(error.kind)) throw error;
-    const { service, status, kind, cause } = error;
-    const code = fieldsOf(fieldsOf(cause).cause).code;
-    if (NEVER_SENT.test(String(code))) throw error;
-    throw new ServiceError(service, status, UNKNOWN_OUTCOME, unknownOutcome(service), {
+    if (!(error instanceof ServiceError)) throw error;
+    const { service, status, kind, code } = error;
+    if (!error.isOutcomeUnknown && kind !== 'unreadable') throw error;
+    throw new ServiceError(service, status, code, unknownOutcome(service), {
       kind,
+      isOutcomeUnknown: true,
       cause: error,
     });
   }
 }
 
-/** No connection to the platform, which surely has no post: trying again can't post it twice. */
-export const isSurelyUnsent = (error: unknown): boolean =>
-  error instanceof ServiceError && error.kind === 'unreachable' && error.code !== UNKNOWN_OUTCOME;
+/** The platform surely has no post, and what kept it from coming may pass by itself. */
+export const mayBeSentAgain = (error: unknown): error is ServiceError =>
+  isPassingFailure(error) && !isOutcomeUnknown(error);
 
 export const incompleteAnswer = (service: string): ServiceError =>
   new ServiceError(service, 502, 'INCOMPLETE_ANSWER', `${service} gave an incomplete answer.`, {

@@ -93,6 +93,8 @@ async function call(
     // Each attempt needs a signature of its own.
     headers: () => ({ Authorization: signedHeader({ method, address, query }, keys) }),
     isTimed: true,
+    // A file that goes up twice is seen by nobody.
+    isRead: path !== '/2/tweets',
     toError: platformError(reasonIn),
     ...(body instanceof FormData && { timeoutMs: UPLOAD_TIMEOUT_MS }),
   };

@@ -12,6 +12,8 @@ import {
 } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 import { type SocialPost, socialPostTime } from '#common/social.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { unknownOutcome } from '#integrations/social/platform.ts';
 import type { Handlers } from '#server/api/area.ts';
 import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
@@ -23,9 +25,8 @@ import { sendPost } from './publishing.ts';
 
 const WITH_DESTINATIONS = '*, social_media_platform_posts(*)';
 
-type PostRow = TableRow<'social_media_posts'> & {
-  social_media_platform_posts: TableRow<'social_media_platform_posts'>[];
-};
+type DestinationRow = TableRow<'social_media_platform_posts'>;
+type PostRow = TableRow<'social_media_posts'> & { social_media_platform_posts: DestinationRow[] };
 
 /** Most posts are out by then; whoever asked sees the rest by looking again. */
 const ANSWER_AFTER_MS = 4000;
@@ -74,8 +75,11 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
     const post = await editablePost(c, String(given.id));
     const wanted = changesOf(given);
     const destinations = given.account_ids ? await destinationsOf(c, given.account_ids) : null;
-    const count = (destinations ?? post.social_media_platform_posts).length;
-    refuseUnready({ content: post.content, ...wanted }, count);
+    const known = post.social_media_platform_posts;
+    refuseUnready({ content: post.content, ...wanted }, (destinations ?? known).length);
+    if (wanted.status === 'pending' || given.intent === 'publish') {
+      refuseUnclear(post, destinations ?? known);
+    }
     await saveChanges(post, wanted, given.extra);
     if (destinations) await saveDestinations(post.id, destinations);
     if (given.intent === 'publish') await sendNow(mediaFolder, post.id);
@@ -86,11 +90,16 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
     await saveChanges(post, mediaIds ? { media_ids: asArray(mediaIds).map(String) } : {}, extra);
     return answer(c, post.id);
   },
-  publishPost: async (c, { id }) => {
+  publishPost: async (c, { id, account_ids: named }) => {
     const post = await changeablePost(c, String(id));
     const wanted = { content: post.content, status: 'pending' };
     refuseUnready(wanted, post.social_media_platform_posts.length);
-    await saveChanges(post, { status: 'draft', scheduled_for: null }, undefined);
+    if (named) {
+      await reopen(post, asArray(named).map(String));
+    } else {
+      refuseUnclear(post, post.social_media_platform_posts);
+      await saveChanges(post, { status: 'draft', scheduled_for: null }, undefined);
+    }
     await sendNow(mediaFolder, post.id);
     return answer(c, post.id);
   },
@@ -219,6 +228,34 @@ function refuseUnready({ content, status, scheduled_for: time }: PostChanges, ac
   }
 }
 
+/** Where it may stand already it is sent again only on the owner's word, given for that account. */
+const isOut = ({ status }: Pick<DestinationRow, 'status'>) =>
+  status === 'published' || status === 'unknown';
+
+/** Nothing would be left to send. */
+function refuseUnclear(post: PostRow, wanted: readonly Pick<Destination, 'account_id'>[]): void {
+  const known = wanted.flatMap(
+    ({ account_id: id }) =>
+      post.social_media_platform_posts.find((one) => one.account_id === id && isOut(one)) ?? [],
+  );
+  const unclear = known.find(({ status }) => status === 'unknown');
+  if (!unclear || known.length < wanted.length) return;
+  throw refusal('OUTCOME_UNKNOWN', unknownOutcome(socialPlatformName(unclear.platform)), 409);
+}
+
+async function reopen(post: PostRow, accountIds: readonly string[]): Promise<void> {
+  await supabase
+    .from('social_media_posts')
+    .update({ status: 'draft', scheduled_for: null })
+    .eq('id', post.id);
+  await supabase
+    .from('social_media_platform_posts')
+    .update({ status: 'pending', error: null })
+    .eq('post_id', post.id)
+    .in('account_id', accountIds)
+    .neq('status', 'published');
+}
+
 async function saveChanges(post: PostRow, changes: PostChanges, extra: unknown): Promise<void> {
   const merged = extra !== undefined && {
     extra_data: { ...fieldsOf(post.extra_data), ...fieldsOf(extra) },
@@ -232,10 +269,11 @@ async function saveChanges(post: PostRow, changes: PostChanges, extra: unknown):
     .from('social_media_platform_posts')
     .update({ status: 'pending', error: null })
     .eq('post_id', post.id)
-    .neq('status', 'published');
+    .neq('status', 'published')
+    .neq('status', 'unknown');
 }
 
-type Destination = { account_id: string; platform: string };
+type Destination = { account_id: string | null; platform: string };
 
 async function destinationsOf(c: ServerContext, ids: unknown): Promise<Destination[]> {
   const accounts = await connectedAccounts(ownerOf(c));
@@ -255,7 +293,7 @@ async function saveDestinations(postId: string, wanted: readonly Destination[]):
     .select()
     .eq('post_id', postId);
   const isWanted = (id: string | null) => wanted.some(({ account_id }) => account_id === id);
-  const dropped = known.filter((row) => row.status !== 'published' && !isWanted(row.account_id));
+  const dropped = known.filter((row) => !isOut(row) && !isWanted(row.account_id));
   if (dropped.length > 0) {
     const ids = dropped.map(({ id }) => id);
     await supabase.from('social_media_platform_posts').delete().in('id', ids);

@@ -5,11 +5,11 @@
 
 import type { TableRow } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { ServiceError } from '#common/service-error.ts';
+import { isOutcomeUnknown, ServiceError } from '#common/service-error.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
-import { HOUR_MS } from '#common/times.ts';
+import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import {
-  isSurelyUnsent,
+  mayBeSentAgain,
   type OutgoingPost,
   unknownOutcome,
 } from '#integrations/social/platform.ts';
@@ -25,11 +25,17 @@ const LOOK_MS = 10_000;
 const LATEST_MS = HOUR_MS;
 const WAS_NOT_RUNNING = "Orvanta wasn't running at that time.";
 
+/** A platform that got too many requests counts those that come too early. */
+const RATE_LIMIT_PAUSE_MS = 5 * MINUTE_MS;
+
 type PostRow = TableRow<'social_media_posts'>;
 type DestinationRow = TableRow<'social_media_platform_posts'>;
 
 /** By this process: the owner may send one before the schedule starts. */
 const begun = new Set<string>();
+
+/** When a post may be tried again whose platform wants a pause. */
+const notBefore = new Map<string, number>();
 
 /** Sends a post to those of its accounts that wait for it; done when all have answered. */
 export const sendPost = (mediaFolder: string, postId: string): Promise<void> =>
@@ -57,10 +63,13 @@ export async function sendDuePosts(mediaFolder: string): Promise<void> {
     .eq('status', 'pending')
     .lte('scheduled_for', new Date(now).toISOString());
   for (const post of due) {
-    const isTooLate = now - Date.parse(post.scheduled_for ?? '') > LATEST_MS;
-    if (isTooLate) await failOpenDestinations(post, ({ error }) => error ?? WAS_NOT_RUNNING);
-    // Not waited for: a large video must not hold up the others.
-    else sendPost(mediaFolder, post.id).catch((error) => log.error('a planned post', error));
+    if (now - Date.parse(post.scheduled_for ?? '') > LATEST_MS) {
+      const missed = ({ error }: DestinationRow) => error ?? WAS_NOT_RUNNING;
+      await closeOpenDestinations(post, 'failed', missed);
+    } else if (now >= (notBefore.get(post.id) ?? 0)) {
+      // Not waited for: a large video must not hold up the others.
+      sendPost(mediaFolder, post.id).catch((error) => log.error('a planned post', error));
+    }
   }
 }
 
@@ -72,7 +81,8 @@ export async function failCutOffPosts(): Promise<void> {
     .eq('status', 'publishing');
   for (const post of cutOff) {
     if (begun.has(post.id)) continue;
-    await failOpenDestinations(post, (one) => unknownOutcome(socialPlatformName(one.platform)));
+    const sentence = (one: DestinationRow) => unknownOutcome(socialPlatformName(one.platform));
+    await closeOpenDestinations(post, 'unknown', sentence);
   }
 }
 
@@ -147,8 +157,13 @@ async function sendTo(
       : errorMessage(error);
     log.warn(`a post to ${destination.platform} failed`, error);
     // A laptop wakes before its network does.
-    const isTriedAgain = post.scheduled_for !== null && isSurelyUnsent(error);
-    await note(destination.id, { status: isTriedAgain ? 'pending' : 'failed', error: message });
+    const isTriedAgain = post.scheduled_for !== null && mayBeSentAgain(error);
+    if (isTriedAgain && error.kind === 'rate_limit') {
+      notBefore.set(post.id, Date.now() + (error.retryAfterMs ?? RATE_LIMIT_PAUSE_MS));
+    }
+    const isUnknown = hasGoneOut || isOutcomeUnknown(error);
+    const status = isTriedAgain ? 'pending' : isUnknown ? 'unknown' : 'failed';
+    await note(destination.id, { status, error: message });
     const isKeyRefused = error instanceof ServiceError && error.kind === 'auth';
     if (account && isKeyRefused) await noteRefusedKeys(account.id, message);
   }
@@ -158,29 +173,25 @@ async function note(id: string, changes: Partial<DestinationRow>): Promise<void>
   await supabase.from('social_media_platform_posts').update(changes).eq('id', id);
 }
 
-async function failOpenDestinations(
+async function closeOpenDestinations(
   post: PostRow,
+  status: 'failed' | 'unknown',
   sentence: (destination: DestinationRow) => string,
 ): Promise<void> {
   for (const destination of await destinationsOf(post.id)) {
-    if (destination.status === 'published' || destination.status === 'failed') continue;
-    await note(destination.id, { status: 'failed', error: sentence(destination) });
+    if (!['pending', 'publishing'].includes(destination.status)) continue;
+    await note(destination.id, { status, error: sentence(destination) });
   }
   await settle(post.id);
 }
 
 async function settle(postId: string): Promise<void> {
-  const destinations = await destinationsOf(postId);
+  const states = new Set((await destinationsOf(postId)).map(({ status }) => status));
   // One whose end couldn't be noted: the next start tells it as cut off.
-  if (destinations.some(({ status }) => status === 'publishing')) return;
-  const sent = destinations.filter(({ status }) => status === 'published').length;
-  const status = destinations.some((one) => one.status === 'pending')
-    ? 'pending'
-    : sent === 0
-      ? 'failed'
-      : sent === destinations.length
-        ? 'published'
-        : 'partial_failure';
+  if (states.has('publishing')) return;
+  const [first = 'failed'] = states;
+  const mixed = states.has('failed') ? 'partial_failure' : 'unknown';
+  const status = states.has('pending') ? 'pending' : states.size > 1 ? mixed : first;
   await supabase.from('social_media_posts').update({ status }).eq('id', postId);
 }
 

@@ -90,7 +90,7 @@ test('a post goes out to its accounts, and a second try only to those that lack 
   const kept = path.join(folder, picture.publicUrl.split('/').at(-1) ?? '');
   expect((await readFile(kept)).length).toBe(3000);
 
-  linkedIn.fail({ on: '/rest/posts', status: 500 });
+  linkedIn.fail({ on: '/rest/posts', status: 422 });
   const text = 'Tidewater 3.0 (out now) has a new #widget, see tidewater.example/a_b';
   const post: SocialPost = await call('POST', '/social/posts', {
     intent: 'publish',
@@ -127,6 +127,30 @@ test.each([
   expect(destinationsOf(post)).toEqual({ linkedin: told });
 });
 
+test('a post that may be out is sent there again only where the owner says so', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const onLinkedIn = accounts.find(({ platform }) => platform === 'linkedin');
+  const publish = (id: string, body = {}) => call('POST', `/social/posts/${id}/publish`, body);
+  const there = () => linkedIn.posts.filter(({ text }) => text === 'Once').length;
+  linkedIn.fail({ on: '/rest/posts', cut: true });
+  x.fail({ on: '/2/tweets', status: 403 });
+  const input = { intent: 'publish', content: 'Once', account_ids: accounts.map(({ id }) => id) };
+  const post: SocialPost = await call('POST', '/social/posts', input);
+  expect(post.status).toBe('partial_failure');
+  const before = there();
+  const told = "It isn't known whether this went out. Look at LinkedIn first.";
+
+  expect(destinationsOf(await publish(post.id))).toEqual({ twitter: 'published', linkedin: told });
+  expect(await publish(post.id)).toMatchObject({ code: 'OUTCOME_UNKNOWN', message: told });
+  expect(await call('PATCH', `/social/posts/${post.id}`, input)).toMatchObject({
+    code: 'OUTCOME_UNKNOWN',
+  });
+  expect(there()).toBe(before);
+  const again = await publish(post.id, { account_ids: [onLinkedIn?.id] });
+  expect(destinationsOf(again)).toEqual({ twitter: 'published', linkedin: 'published' });
+  expect(there()).toBe(before + 1);
+});
+
 test('X takes a post without saying which: nobody is told to send it again', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
   x.fail({ on: '/2/tweets', status: 201, body: '{"data":{}}' });
@@ -142,7 +166,7 @@ test('X takes a post without saying which: nobody is told to send it again', asy
 test('what the database refuses to note of one account changes nothing about the other', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
   await db.exec(`alter table social_media_platform_posts add constraint refused
-    check (platform <> 'linkedin' or status not in ('published', 'failed')) not valid`);
+    check (platform <> 'linkedin' or status in ('pending', 'publishing')) not valid`);
   const sent: SocialPost = await call('POST', '/social/posts', {
     intent: 'publish',
     content: 'To both',

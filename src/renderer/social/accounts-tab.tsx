@@ -117,7 +117,7 @@ function PlatformRow({ platform, accounts, meta }: PlatformRowProps) {
               Reconnect needed
             </Badge>
           ) : (
-            accounts.length > 0 && <ConnectionDot connected />
+            accounts.length > 0 && <ConnectionDot account={accounts[0]} />
           )}
           {isUnavailable && (
             <TriangleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />
@@ -161,6 +161,7 @@ export function ConnectedAccountsStrip({
           <span className="truncate">
             {account.displayName || socialPlatformName(account.platform)}
           </span>
+          {accountNeedsReconnect(account) && <ConnectionDot account={account} />}
         </button>
       ))}
       <button

@@ -1,8 +1,11 @@
 /** One platform: its accounts, the boards of Pinterest, and what Orvanta does there. */
 
 import { Check } from 'lucide-react';
+import { useState } from 'react';
 import { socialAccountRoutes } from '#common/api/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
+import { formatDate } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { HeaderActionsSlot } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
@@ -12,8 +15,47 @@ import { ConnectionPanel } from './account-connection/connection-panel.tsx';
 import { PinterestBoardsPanel } from './account-connection/pinterest-boards.tsx';
 import { accountNeedsReconnect, useSocialAccounts } from './api/accounts.ts';
 import type { SocialPlatform } from './api/platforms.tsx';
+import { useSocialPosts } from './api/posts.ts';
 import { SOCIAL_MEDIA_HREF } from './navigation/paths.ts';
 import { useSocialTrail } from './navigation/trail.ts';
+import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
+import { PostDetailDialog } from './post-detail.tsx';
+
+const SHOWN = 12;
+
+/** An account that is connected anew doesn't send what failed before. */
+function UnsentPosts({ platform }: { platform: string }) {
+  const [opened, setOpened] = useState<SocialPost | null>(null);
+  const failed = useSocialPosts({ status: 'failed', limit: SHOWN });
+  const partlyFailed = useSocialPosts({ status: 'partial_failure', limit: SHOWN });
+  const posts = [failed, partlyFailed]
+    .flatMap(({ data }) => data?.data ?? [])
+    .filter(({ social_media_platform_posts: destinations }) =>
+      destinations.some((one) => one.platform === platform && one.status === 'failed'),
+    );
+  if (posts.length === 0) return null;
+  return (
+    <DashboardPanel title="Posts that didn't go out">
+      <ul className="divide-y divide-border">
+        {posts.map((post) => (
+          <li key={post.id}>
+            <button
+              type="button"
+              onClick={() => setOpened(post)}
+              className="flex w-full items-center gap-3 px-4 py-2 text-left -outline-offset-2 hover:bg-muted"
+            >
+              <span className="min-w-0 flex-1 truncate">{post.content}</span>
+              <span className="text-label text-muted tabular-nums">
+                {formatDate(getSocialPostDisplayDate(post))}
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+      {opened && <PostDetailDialog post={opened} onClose={() => setOpened(null)} />}
+    </DashboardPanel>
+  );
+}
 
 type SocialPlatformDetailProps = {
   platform: SocialPlatform;
@@ -67,6 +109,7 @@ export function SocialPlatformDetail({
           </QueryView>
         </DashboardPanelBody>
       </DashboardPanel>
+      <UnsentPosts platform={platform.id} />
       {platform.id === 'pinterest' && first && (
         <DashboardPanel title="Boards">
           <DashboardPanelBody>

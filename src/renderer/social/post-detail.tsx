@@ -198,7 +198,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
               {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
           )}
-          {destinations.length > 0 && (
+          {destinations.some(isToBeSent) && (
             <Button disabled={isBusy} isBusy={publish.isPending} onClick={() => publish.mutate()}>
               Publish now
             </Button>
@@ -208,6 +208,8 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
     </>
   );
 }
+
+const isToBeSent = ({ status = '' }) => !['published', 'unknown'].includes(status);
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -224,6 +226,24 @@ function PromotedApp({ post }: { post: SocialPost }) {
         {app.name}
       </span>
     </p>
+  );
+}
+
+/** For the owner who has looked, and hasn't found the post there. */
+function SendAgain({ postId, accountId }: { postId: string; accountId: string }) {
+  const publish = usePublishSocialPostNow();
+  return (
+    <span className="grid justify-items-start gap-1">
+      <Button
+        size="xs"
+        variant="outline"
+        isBusy={publish.isPending}
+        onClick={() => publish.mutate({ id: postId, account_ids: [accountId] })}
+      >
+        It isn't there: send it again
+      </Button>
+      <Failure error={publish.error} />
+    </span>
   );
 }
 
@@ -258,6 +278,9 @@ function Outcomes({ post }: { post: SocialPost }) {
               )}
             </span>
             <Failure error={error} />
+            {status === 'unknown' && post.status !== 'pending' && (
+              <SendAgain postId={post.id} accountId={account_id} />
+            )}
           </li>
         );
       })}

@@ -16,7 +16,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { Badge, type BadgeVariant, EmptyState } from '#renderer/ui/states.tsx';
-import { accountName, useSocialAccounts } from './api/accounts.ts';
+import { accountName, accountNeedsReconnect, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
 import { POST_STATUS_LABELS, useDeleteSocialPost } from './api/posts.ts';
 import { Picture } from './picture.tsx';
@@ -145,7 +145,7 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
   const cover = getSocialPostCover(post);
   const isDraft = post.status === 'draft';
   const canDelete = post.status !== 'publishing';
-  const failure = post.social_media_platform_posts.find(({ error }) => error)?.error;
+  const errors = post.social_media_platform_posts.flatMap(({ error }) => error ?? []);
   return (
     <article className="relative flex min-w-0 flex-col overflow-hidden rounded-panel border border-border bg-card transition-colors hover:border-strong">
       <button
@@ -165,11 +165,11 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
             </span>
             <SocialStatusBadge status={post.status} />
           </span>
-          {failure && (
-            <span title={failure} className="line-clamp-2 text-label text-destructive">
-              {failure}
+          {[...new Set(errors)].map((error) => (
+            <span key={error} title={error} className="line-clamp-2 text-label text-destructive">
+              {error}
             </span>
-          )}
+          ))}
           <Destinations post={post} accounts={accounts} />
           <span className="mt-auto border-t border-border pt-2 text-label text-muted tabular-nums">
             {formatDate(getSocialPostDisplayDate(post))}
@@ -234,7 +234,7 @@ function Destinations({ post, accounts }: DestinationsProps) {
           >
             <SocialPlatformIcon platform={platform} className="size-3" />
             <span className="truncate">{name}</span>
-            {accounts && <ConnectionDot connected={account !== undefined} />}
+            {accounts && <ConnectionDot account={account} />}
           </span>
         );
       })}
@@ -242,14 +242,19 @@ function Destinations({ post, accounts }: DestinationsProps) {
   );
 }
 
-export function ConnectionDot({ connected }: { connected: boolean }) {
-  const label = connected ? 'Connected' : 'Not connected';
+/** Undefined for an account that isn't there any more. */
+export function ConnectionDot({ account }: { account: SocialAccount | undefined }) {
+  const [label, tone] = !account
+    ? ['Not connected', 'bg-strong']
+    : accountNeedsReconnect(account)
+      ? ['Reconnect needed', 'bg-warning']
+      : ['Connected', 'bg-success'];
   return (
     <span
       role="img"
       title={label}
       aria-label={label}
-      className={cx('size-1.5 shrink-0 rounded-full', connected ? 'bg-success' : 'bg-strong')}
+      className={cx('size-1.5 shrink-0 rounded-full', tone)}
     />
   );
 }
@@ -260,6 +265,7 @@ const STATUS_VARIANTS: Readonly<Record<string, BadgeVariant>> = {
   published: 'success',
   failed: 'destructive',
   partial_failure: 'destructive',
+  unknown: 'warning',
 };
 
 export function SocialStatusBadge({ status }: { status: string }) {

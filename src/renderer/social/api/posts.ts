@@ -21,6 +21,7 @@ export const POST_STATUS_LABELS: Readonly<Record<string, string>> = {
   published: 'Published',
   failed: 'Failed',
   partial_failure: 'Partly failed',
+  unknown: 'Not known',
   cancelled: 'Cancelled',
 };
 

@@ -13,7 +13,7 @@ import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { Picture } from '../picture.tsx';
 import { PlatformBadge } from './event-chip.tsx';
-import { appOf, groupAgenda, isAllDay, isFailed, type SocialCalendarFeature } from './features.ts';
+import { appOf, groupAgenda, isAllDay, type SocialCalendarFeature } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
 
 type SocialCalendarAgendaProps = {
@@ -128,7 +128,7 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
         </span>
       </span>
       {when && (
-        <Badge variant={isFailed(feature) ? 'destructive' : 'muted'} size="sm">
+        <Badge variant={feature.isFailed ? 'destructive' : 'muted'} size="sm">
           {when}
         </Badge>
       )}

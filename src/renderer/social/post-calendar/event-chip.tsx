@@ -4,7 +4,7 @@ import { cx } from '#renderer/ui/cx.ts';
 import { formatTime } from '#renderer/ui/formatters.ts';
 import { SocialPlatformIcon } from '../api/platforms.tsx';
 import { Picture } from '../picture.tsx';
-import { appOf, isFailed, type SocialCalendarFeature, toneFor } from './features.ts';
+import { appOf, type SocialCalendarFeature, toneFor } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
 
 type CalendarEventChipProps = {
@@ -37,7 +37,7 @@ export function CalendarEventChip({
         className={cx(
           'relative block overflow-hidden rounded-control border border-border bg-muted',
           fill ? 'size-full' : 'aspect-square w-full',
-          isFailed(feature) && 'border-destructive',
+          feature.isFailed && 'border-destructive',
         )}
       >
         <Picture {...cover} className="size-full" />
@@ -55,7 +55,7 @@ export function CalendarEventChip({
       className={cx(
         'flex w-full min-w-0 gap-1 overflow-hidden rounded-control border-l-3 px-1 text-left text-caption',
         fill ? 'h-full py-0.5' : 'py-1',
-        isFailed(feature) ? 'bg-destructive/12' : 'bg-muted/85',
+        feature.isFailed ? 'bg-destructive/12' : 'bg-muted/85',
       )}
     >
       {appIcon}

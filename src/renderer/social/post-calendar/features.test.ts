@@ -16,17 +16,20 @@ const planned = (id: string, time: string, more: Partial<SocialPost> = {}) =>
 
 test('a post stands in the calendar once for each of its accounts', () => {
   const to = (...platforms: string[]) => ({
-    social_media_platform_posts: platforms.map((platform) => ({ platform })),
+    social_media_platform_posts: platforms.map((platform, at) => ({
+      platform,
+      status: at === 0 ? 'published' : 'failed',
+    })),
   });
   const features = buildSocialCalendarFeatures([
     planned('late', '2026-03-05T12:00', to('tiktok', 'pinterest') as never),
     planned('early', '2026-03-05T09:00'),
     planned('off', '2026-03-05T09:00', { status: 'cancelled' }),
   ]);
-  expect(features.map(({ id, platform }) => [id, platform])).toEqual([
-    ['early', null],
-    ['late:tiktok:0', 'tiktok'],
-    ['late:pinterest:1', 'pinterest'],
+  expect(features.map(({ id, platform, isFailed }) => [id, platform, isFailed])).toEqual([
+    ['early', null, false],
+    ['late:tiktok:0', 'tiktok', false],
+    ['late:pinterest:1', 'pinterest', true],
   ]);
 });
 

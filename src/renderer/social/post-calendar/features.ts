@@ -13,7 +13,11 @@ export type SocialCalendarFeature = {
   post: SocialPost;
   /** Null for a post without accounts. */
   platform: string | null;
+  /** On this account it didn't go out, or may not have. */
+  isFailed: boolean;
 };
+
+const isFailed = (status: string | undefined) => status === 'failed' || status === 'unknown';
 
 /** Earliest first. */
 export function buildSocialCalendarFeatures(posts: readonly SocialPost[]): SocialCalendarFeature[] {
@@ -26,11 +30,14 @@ export function buildSocialCalendarFeatures(posts: readonly SocialPost[]): Socia
         post,
       };
       const destinations = post.social_media_platform_posts;
-      if (destinations.length === 0) return [{ ...shared, id: post.id, platform: null }];
-      return destinations.map(({ platform }, index) => ({
+      if (destinations.length === 0) {
+        return [{ ...shared, id: post.id, platform: null, isFailed: isFailed(post.status) }];
+      }
+      return destinations.map(({ platform, status }, index) => ({
         ...shared,
         id: platform ? `${post.id}:${platform}:${index}` : post.id,
         platform: platform || null,
+        isFailed: isFailed(status),
       }));
     })
     .sort((one, other) => one.date.getTime() - other.date.getTime());
@@ -39,9 +46,6 @@ export function buildSocialCalendarFeatures(posts: readonly SocialPost[]): Socia
 /** A draft that nobody has planned yet. */
 export const isAllDay = ({ post }: SocialCalendarFeature): boolean =>
   post.status === 'draft' && !post.scheduled_for;
-
-export const isFailed = ({ post }: SocialCalendarFeature): boolean =>
-  post.status === 'failed' || post.status === 'partial_failure';
 
 type Agenda = Record<'today' | 'later' | 'noDate', SocialCalendarFeature[]>;
 
@@ -113,7 +117,7 @@ const FAILURE_TONE = '#ef4444';
 const FALLBACK_TONE = 'var(--color-strong)';
 
 export const toneFor = (feature: SocialCalendarFeature): string =>
-  isFailed(feature) ? FAILURE_TONE : (PLATFORM_TONE[feature.platform ?? ''] ?? FALLBACK_TONE);
+  feature.isFailed ? FAILURE_TONE : (PLATFORM_TONE[feature.platform ?? ''] ?? FALLBACK_TONE);
 
 /** As the post remembers it. */
 export const appOf = ({ post }: SocialCalendarFeature) => getSocialPostLinkedApp(post, []);

@@ -24,7 +24,7 @@ export function useClipPost({ socialPostId }: Pick<PublicClip, 'socialPostId'>) 
 
 /** It can still be changed and taken back. */
 export const isPostOpen = ({ status }: SocialPost): boolean =>
-  !['publishing', 'published', 'partial_failure'].includes(status);
+  !['publishing', 'published', 'partial_failure', 'unknown'].includes(status);
 
 export function ClipPost({ post }: { post: SocialPost }) {
   const address = post.social_media_platform_posts.find((one) => one.platform_post_url);
