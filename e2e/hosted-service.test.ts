@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { SomeRoute } from '#common/api/route.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
@@ -15,6 +15,23 @@ if (!app || !other) throw new Error('The company has too few apps.');
 const running = besideHostedService(company);
 
 const { button, main, section } = partsOf(() => running.instance.page);
+
+async function ownerHeaders(): Promise<Record<string, string>> {
+  const session = await running.instance.call('authStorageGet', 'sb-127-auth-token');
+  const { access_token: token } = JSON.parse(session ?? '');
+  return { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
+}
+
+// The service would write briefings of its own while these tests run in the morning.
+beforeAll(async () => {
+  const hour = (new Date().getUTCHours() + 12) % 24;
+  const saved = await fetch(`${running.hosted.address}/v1/cofounder/preferences`, {
+    method: 'PUT',
+    headers: await ownerHeaders(),
+    body: JSON.stringify({ timezone: 'UTC', scheduleCrons: [`0 ${hour} * * *`] }),
+  });
+  expect(saved.status).toBe(200);
+});
 
 test('Slack is connected by signing in there', async () => {
   const { page } = running.instance;
@@ -195,11 +212,7 @@ async function askedRoutes(): Promise<[name: string, route: SomeRoute][]> {
 }
 
 test('no route is asked for that the service doesn’t serve', async () => {
-  const session = await running.instance.call('authStorageGet', 'sb-127-auth-token');
-  const headers = {
-    authorization: `Bearer ${JSON.parse(session ?? '').access_token}`,
-    'content-type': 'application/json',
-  };
+  const headers = await ownerHeaders();
   const unserved = await pMap(await askedRoutes(), 4, async ([name, { apiBase, method, path }]) => {
     const asked = path
       .replace(/\?.*/, '')
