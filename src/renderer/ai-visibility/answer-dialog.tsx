@@ -1,6 +1,6 @@
-/** One answer of an assistant, word by word, with what it recommended and on which sources. */
+/** One answer of an assistant in full, with what it recommended and on which sources. */
 
-import type { ReactNode } from 'react';
+import { Children, type ReactNode, useMemo } from 'react';
 import {
   type AiVisibilityAnswer,
   type AiVisibilityMention,
@@ -11,6 +11,7 @@ import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
+import { INITIAL_COMPONENTS, Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
@@ -24,7 +25,7 @@ import {
 } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, LoadingState } from '#renderer/ui/states.tsx';
-import { highlightMentions, summarizeOwnerPosition } from './answer-text.ts';
+import { highlightMentions, type MentionSegment, summarizeOwnerPosition } from './answer-text.ts';
 import { MODEL_BADGE_VARIANT } from './reference/marks.tsx';
 
 type AnswerDialogProps = {
@@ -173,28 +174,39 @@ const OTHER_MARK = 'bg-muted underline decoration-strong';
 type HighlightedResponseProps = { text: string; mentions: readonly AiVisibilityMention[] };
 
 function HighlightedResponse({ text, mentions }: HighlightedResponseProps) {
-  const segments = highlightMentions(
-    text,
-    mentions.map(({ name, isOwnerApp }) => ({ name, isOwner: isOwnerApp })),
-  );
+  const components = useMemo(() => highlighting(mentions), [mentions]);
   return (
-    <div className="max-h-80 overflow-y-auto rounded-panel bg-card p-3 whitespace-pre-wrap">
-      {segments.map((segment, place) =>
-        segment.kind === 'text' ? (
-          segment.text
-        ) : (
-          <mark
-            // biome-ignore lint/suspicious/noArrayIndexKey: the text never changes
-            key={place}
-            className={segment.isOwner ? OWN_MARK : cx(OTHER_MARK, 'text-foreground')}
-          >
-            {segment.text}
-          </mark>
-        ),
-      )}
+    <div className="max-h-80 overflow-y-auto rounded-panel bg-card p-3">
+      <Markdown components={components}>{text}</Markdown>
     </div>
   );
 }
+
+/** Marks the apps wherever an answer's text stands. */
+function highlighting(mentions: readonly AiVisibilityMention[]): typeof INITIAL_COMPONENTS {
+  const apps = mentions.map(({ name, isOwnerApp }) => ({ name, isOwner: isOwnerApp }));
+  const marked = (children: ReactNode) =>
+    Children.map(children, (child) =>
+      typeof child === 'string' ? highlightMentions(child, apps).map(drawSegment) : child,
+    );
+  return {
+    ...INITIAL_COMPONENTS,
+    p: ({ children }) => <p>{marked(children)}</p>,
+    li: ({ children }) => <li>{marked(children)}</li>,
+    td: ({ children }) => <td>{marked(children)}</td>,
+    strong: ({ children }) => <strong>{marked(children)}</strong>,
+    em: ({ children }) => <em>{marked(children)}</em>,
+  };
+}
+
+const drawSegment = (segment: MentionSegment, place: number) =>
+  segment.kind === 'text' ? (
+    segment.text
+  ) : (
+    <mark key={place} className={segment.isOwner ? OWN_MARK : cx(OTHER_MARK, 'text-foreground')}>
+      {segment.text}
+    </mark>
+  );
 
 function sentimentLabel(sentiment: number | null): { word: string; tone: string } {
   if (sentiment !== null && sentiment >= 0.33) return { word: 'positive', tone: 'text-success' };

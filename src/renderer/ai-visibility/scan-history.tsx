@@ -223,6 +223,9 @@ function groupAnswers(answers: readonly AiVisibilityRunAnswer[]): AnswerGroup[] 
   }));
 }
 
+/** One line shows no bold words. */
+const EMPHASIS = /\*\*|__/g;
+
 type AnswerRowProps = { answer: AiVisibilityRunAnswer; onClick: () => void };
 
 function AnswerRow({ answer, onClick }: AnswerRowProps) {
@@ -240,7 +243,7 @@ function AnswerRow({ answer, onClick }: AnswerRowProps) {
       </span>
       <span className="flex gap-1 text-label text-muted">
         <span className="truncate">
-          {isOk ? excerpt || 'Empty response' : `Failed (${status})`}
+          {isOk ? excerpt.replaceAll(EMPHASIS, '') || 'Empty response' : `Failed (${status})`}
         </span>
         {isOk && mentionsCount > 0 && (
           <span className="shrink-0">· {counted(mentionsCount, 'app')}</span>

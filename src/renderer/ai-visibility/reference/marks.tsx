@@ -99,8 +99,8 @@ type Look = {
 const LOOKS: Readonly<Record<AiVisibilityModel, Look>> = {
   chatgpt: { Mark: OpenAi, className: 'text-foreground', badge: 'success' },
   claude: { Mark: Claude, colour: '#D97757', badge: 'warning' },
-  // Its points are thin: at the size of the others it would look smaller.
-  gemini: { Mark: Gemini, className: 'size-5!', badge: 'info' },
+  // Its points are thin: at the size of the others it would look smaller. It takes no more room than they do.
+  gemini: { Mark: Gemini, className: 'scale-125', badge: 'info' },
   perplexity: { Mark: Perplexity, colour: '#20808d', badge: 'highlight' },
 };
 

@@ -1,4 +1,4 @@
-import { TriangleAlert } from 'lucide-react';
+import { TrendingUp, TriangleAlert } from 'lucide-react';
 import type { AnalyticsRange, AnomalyAlert } from '#common/analytics.ts';
 import { isServerAppKey } from '#common/api/analytics.ts';
 import { counted } from '#common/counted.ts';
@@ -27,10 +27,15 @@ export function AnomaliesBanner({ appId, range }: { appId: string; range: Analyt
   if (!query.data) return <LoadFailure what="unusual days" query={query} />;
   const alerts = newestAlerts(query.data.alerts);
   if (alerts.length === 0) return null;
+  const hasDrop = alerts.some(({ direction }) => direction === 'drop');
   return (
-    <Panel tone="warning" padding="sm" className="grid gap-2">
+    <Panel tone={hasDrop ? 'warning' : 'success'} padding="sm" className="grid gap-2">
       <p className="flex flex-wrap items-center gap-1.5">
-        <TriangleAlert aria-hidden className="size-3.5 text-warning" />
+        {hasDrop ? (
+          <TriangleAlert aria-hidden className="size-3.5 text-warning" />
+        ) : (
+          <TrendingUp aria-hidden className="size-3.5 text-success" />
+        )}
         <span className="font-semibold">{counted(alerts.length, 'unusual day')}</span>
         <span className="text-label text-muted">
           · far from the 14-day median

@@ -10,11 +10,13 @@ export const starFill = (rating: number, place: number): 'full' | 'half' | 'empt
 };
 
 export function Stars({ rating, size = 'sm' }: { rating: number; size?: 'sm' | 'lg' }) {
+  // As the number beside them says it.
+  const shown = Number(rating.toFixed(1));
   const look = cx('block', size === 'lg' ? 'size-5' : 'size-3.5');
   return (
     <span aria-hidden className="inline-flex">
       {PLACES.map((place) => {
-        const fill = starFill(rating, place);
+        const fill = starFill(shown, place);
         if (fill === 'empty') {
           return <Star key={place} className={cx(look, 'fill-current text-muted/25')} />;
         }

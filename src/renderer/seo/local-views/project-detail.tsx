@@ -81,8 +81,8 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
         </div>
       </div>
       <DashboardPanel
-        title="Visibility over time"
-        description="Average website position across every tracked keyword, by day."
+        title="Average position"
+        description="Of the website for every tracked keyword, by day."
         bodyClassName="p-4"
       >
         <QueryView

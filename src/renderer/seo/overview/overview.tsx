@@ -151,8 +151,8 @@ function VisibilityPanel({ projectId }: { projectId: string }) {
   );
   return (
     <DashboardPanel
-      title="Visibility over time"
-      description="Average website position across every tracked keyword, by day."
+      title="Average position"
+      description="Of the website for every tracked keyword, by day."
       bodyClassName="p-4"
     >
       <QueryView
