@@ -106,13 +106,26 @@ const SHOWN_KEYWORDS = 5;
 function Playbook(workflow: RoasWorkflowPayload) {
   const { playbook, attribution } = workflow;
   const tips = tipsOf(workflow);
+  const steps = (
+    <ul className="grid gap-x-6 gap-y-2 lg:grid-cols-2">
+      {playbook.steps.map((step) => (
+        <Step key={step.id} step={step} />
+      ))}
+    </ul>
+  );
   return (
     <>
-      <ul className="grid gap-x-6 gap-y-2 lg:grid-cols-2">
-        {playbook.steps.map((step) => (
-          <Step key={step.id} step={step} />
-        ))}
-      </ul>
+      {playbook.steps.every(({ status }) => status === 'complete') ? (
+        <details className="grid gap-3">
+          <summary className="w-fit text-muted">
+            <CircleCheck aria-hidden className="mr-2 inline size-4 text-success" />
+            Everything is set up
+          </summary>
+          <div className="pt-3">{steps}</div>
+        </details>
+      ) : (
+        steps
+      )}
       {tips.length > 0 && (
         <DashboardSection title="Recommendations">
           <ul className="divide-y divide-border">

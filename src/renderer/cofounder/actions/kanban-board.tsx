@@ -81,7 +81,11 @@ export function KanbanProvider<Item extends KanbanItem>({
         }}
         onDragCancel={() => setDrag(null)}
       >
-        <div className={className}>
+        <div
+          className={className}
+          // Not of a held card's columns: they would move away from under it.
+          style={{ gridTemplateColumns: columns.map(widthIn(data)).join(' ') }}
+        >
           {columns.map((column) =>
             children(
               column,
@@ -94,6 +98,12 @@ export function KanbanProvider<Item extends KanbanItem>({
     </KanbanContext>
   );
 }
+
+/** An empty column leaves its room to the others. */
+const widthIn =
+  (items: readonly KanbanItem[]) =>
+  ({ id }: KanbanColumn) =>
+    items.some(({ column }) => column === id) ? 'minmax(11.5rem, 1fr)' : '7rem';
 
 const COLUMN = { isColumn: true };
 
@@ -189,7 +199,9 @@ export function KanbanBoard({ column, count, children }: KanbanBoardProps) {
         <h2 className="font-semibold">{column.name}</h2>
         <span className="text-label text-faint tabular-nums">{count}</span>
       </header>
-      <ul className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-2 pb-4">{children}</ul>
+      <ul className="grid min-h-0 flex-1 auto-rows-max grid-cols-[repeat(auto-fill,minmax(min(15rem,100%),1fr))] items-start gap-2 overflow-y-auto px-2 pb-4">
+        {children}
+      </ul>
     </section>
   );
 }
