@@ -46,7 +46,7 @@ test('the rows on the screen become a file', async () => {
     running.instance.page.waitForEvent('download'),
     button('Export CSV').click(),
   ]);
-  expect(download.suggestedFilename()).toMatch(/^apple-ads-campaigns-\d{4}-\d\d-\d\d\.csv$/);
+  expect(download.suggestedFilename()).toMatch(/^apple-ads-campaigns-[\d-]{10}-to-[\d-]{10}\.csv$/);
   const lines = readFileSync(await download.path(), 'utf8').split('\n');
   expect(lines).toHaveLength(1 + company.apps.length);
   expect(lines[0]).toMatch(/^\u{FEFF}Countries,Name,Campaign,Status,Daily budget,Spend/u);

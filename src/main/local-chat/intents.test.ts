@@ -29,6 +29,7 @@ test.each([
   ['Installs on Monday?', { allTime: false, from: '2026-01-19', to: '2026-01-19' }],
   ['February 2024', { allTime: false, from: '2024-02-01', to: '2024-02-29' }],
   ['May I see my downloads?', { allTime: false }],
+  ['revenue in 2025', { allTime: false, from: '2025-01-01', to: '2025-12-31' }],
 ])('"%s" asks for %o', (prompt, range) => {
   expect(parseAnalyticsTimeRange(prompt, new Date('2026-01-20'))).toEqual(range);
 });
@@ -47,6 +48,8 @@ test.each([
   ['Downloads in Germany last week', false],
   ['Was last week better than last month?', false],
   ['Downloads of version 3.2', false],
+  ['What did Apple Search Ads cost this year?', true],
+  ['How many downloads came from search?', false],
   ['Compare my downloads of this week and last week', false],
   ['How can I raise my revenue?', false],
   ['How do I get subscribers?', false],

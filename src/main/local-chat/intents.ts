@@ -25,7 +25,7 @@ const MEASURES = [
   'indirme\\w*|kurulum\\w*|goruntulenme\\w*|gosterim\\w*|sayfa|analitik\\w*|metrik\\w*|donusum\\w*|ozet\\w*|genel|bak\\w*',
   'revenue|earn|earned|earnings|make|made|mrr|arr|churn|subscri\\w*|subs|paying|trials?|started|start|active',
   'gelir\\w*|kazan[cd]\\w*|abone\\w*|deneme\\w*',
-  'apple|search|ads?|campaigns?|spend|spent|cost|taps?|roas|asa|reklam\\w*|kampanya\\w*|harcama\\w*',
+  'ads?|campaigns?|spend|spent|cost|taps?|roas|asa|reklam\\w*|kampanya\\w*|harcama\\w*',
   'meta|facebook|instagram|fb|tik|tok|tiktok',
   'keywords?|track|tracked|tracking|follow|followed|following|tracker|db|database|where|they|rank|anahtar|kelime\\w*|takip|ettigim',
   'reviews?|ratings?|yorum\\w*|puan\\w*|yildiz\\w*|degerlendirme\\w*',
@@ -36,6 +36,9 @@ const KNOWN_WORD = new RegExp(`^(?:${[...FILLERS, ...MEASURES].join('|')})$`);
 /** "How do I get subscribers" asks for advice. */
 const ASKS_HOW = /\bhow (?!many|much)/;
 
+/** Alone, "search" is where customers come from. */
+const APPLE_ADS = /\b(?:apple )?(?:search )?(?=ads?\b)/;
+
 const BY_COUNTRY = /\b(?:(?:by|per|each|which|what) country|ulkeye gore|country)\b/;
 
 /**
@@ -45,11 +48,11 @@ const BY_COUNTRY = /\b(?:(?:by|per|each|which|what) country|ulkeye gore|country)
 export function isPlainlyAsked(text: string, appName = '', now = new Date()): boolean {
   if (ASKS_HOW.test(text)) return false;
   const { rest } = readPeriod(text, now);
-  const ofStars = rest.replace(STARS, '');
+  const named = normalizeIntentText(appName).split(' ');
+  const plain = rest.replace(STARS, '').replace(APPLE_ADS, '');
   // Of subscribers alone the countries are known.
   const isOfSubscribers = isSubscriberCountIntent(text) || /\b(?:subs\w*|abone\w*)\b/.test(text);
-  const left = isOfSubscribers ? ofStars.replace(BY_COUNTRY, '') : ofStars;
-  const named = normalizeIntentText(appName).split(' ');
+  const left = isOfSubscribers ? plain.replace(BY_COUNTRY, '') : plain;
   return left.split(' ').every((word) => !word || KNOWN_WORD.test(word) || named.includes(word));
 }
 
@@ -196,6 +199,11 @@ function monthOf(now: Date, month: number, year?: string): DayWindow {
   return { from: isoDay(first), to: addDays(isoDay(next), -1) };
 }
 
+const yearOf = (year: string | number): DayWindow => ({
+  from: `${year}-01-01`,
+  to: `${year}-12-31`,
+});
+
 const oneDay = (day: string): DayWindow => ({ from: day, to: day });
 
 /** Null for a day that no month has. */
@@ -245,6 +253,9 @@ const PERIODS: readonly [pattern: RegExp, read: (now: Date, ...found: string[]) 
     new RegExp(`\\b(?!may i\\b)${MONTH}\\b${YEAR}`),
     (now, name, year) => monthOf(now, indexOfName(MONTHS, name), year),
   ],
+  [/\b(?:this year|bu yil)\b/, (now) => yearOf(now.getUTCFullYear())],
+  [/\b(?:last year|gecen yil)\b/, (now) => yearOf(now.getUTCFullYear() - 1)],
+  [/\b(20\d\d)\b/, (_, year) => yearOf(year)],
 ];
 
 /** Of which days a question is, and its other words. */

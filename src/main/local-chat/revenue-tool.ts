@@ -43,8 +43,14 @@ export function readMonetization(
   return {
     // Google Play apps have no days there, and still may have subscribers.
     subscriptions: subscriptions.series.length > 0 ? subscriptions : null,
-    revenueCat: revenueCat.cacheAvailable ? levelsOf(revenueCat, period) : null,
+    revenueCat: revenueCat.cacheAvailable ? levelsOf(sinceKnown(revenueCat), period) : null,
   };
+}
+
+/** This chart has every day from the first one. */
+function sinceKnown(payload: RevenueCatRevenuePayload): RevenueCatRevenuePayload {
+  const first = payload.chartSeries.mrr?.[0]?.metricDate ?? '';
+  return first > payload.from ? { ...payload, from: first } : payload;
 }
 
 const CHARTS = new Map([

@@ -198,7 +198,7 @@ export async function runReviewsTool(
     const found = reviews.filter(isWanted);
     const read = found.slice(0, READ_REVIEWS);
     const kind = stars ? `${stars}-star ` : '';
-    const when = first ? ` since ${first}` : '';
+    const when = first ? ` (${first} – ${to ?? isoDaysAgo(0)})` : '';
     if (read.length === 0)
       return `I found no recent local ${kind}reviews for ${app.appName}${when}.`;
     const average = meanOf(read.map((review) => review.rating));
@@ -235,7 +235,7 @@ function reviewLine(review: OwnedReview, length: number): string {
 
 const LISTED_CAMPAIGNS = 10;
 
-function runAdsSummaryTool(app: App, prompt: string): string {
+function runAdsSummaryTool(app: App, prompt: string): string | null {
   const range = parseAnalyticsTimeRange(prompt);
   const window = resolveAdsAnalyticsWindow(range);
   const { label } = window;
@@ -247,6 +247,7 @@ function runAdsSummaryTool(app: App, prompt: string): string {
   });
   const { from, to, currency, totals, rows } = payload;
   if (!payload.cacheAvailable) {
+    if (range.from) return null;
     return `I found no local Apple Ads campaign cache for ${label} (${from} to ${to}).`;
   }
   const figuresOf = ({ spend, installs, taps, impressions, roas }: typeof totals) =>

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { exportAdsRowsCsv } from './csv-export.ts';
 import type { AdsLevel, AdsProvider } from './levels.ts';
 import { adsDisplayStatus } from './row-texts.ts';
@@ -69,6 +68,6 @@ test.each<[AdsProvider, AdsLevel, string, string, string]>([
     `"'=cmd(""x""), surf",Tides,Paused,0.5,12.5,25,1000,5,2.5,2.5,USD`,
   ],
 ])('the file of %s by %s', (provider, level, name, titles, line) => {
-  exportAdsRowsCsv([row], level, provider);
-  expect(files.at(-1)).toEqual([`${name}-${isoDaysAgo(0)}.csv`, titles, line]);
+  exportAdsRowsCsv([row], level, provider, { from: '2026-05-01', to: '2026-05-30' });
+  expect(files.at(-1)).toEqual([`${name}-2026-05-01-to-2026-05-30.csv`, titles, line]);
 });

@@ -1,7 +1,7 @@
 /** The rows of an ads table as a file. Numbers are written as they are, so that one can reckon with them. */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import type { DayWindow } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import { downloadCsv, escapeCsvField } from '#renderer/ui/csv.ts';
 import {
@@ -75,9 +75,10 @@ export function exportAdsRowsCsv(
   rows: readonly AdsPerformanceRow[],
   level: AdsLevel,
   provider: AdsProvider,
+  { from, to }: DayWindow,
 ): void {
   const { titles, fields } = LAYOUTS[adsLayoutOf(provider, level)];
-  downloadCsv(`${provider}-ads-${LEVEL_SLUGS[level]}-${isoDaysAgo(0)}.csv`, [
+  downloadCsv(`${provider}-ads-${LEVEL_SLUGS[level]}-${from}-to-${to}.csv`, [
     titles(level, provider).join(','),
     ...rows.map((row) => fields(row).map(escapeCsvField).join(',')),
   ]);

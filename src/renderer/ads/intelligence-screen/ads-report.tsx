@@ -4,6 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import type { AdsIntelligencePayload, AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
+import type { DayWindow } from '#common/days.ts';
 import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
 import { PeriodNote } from '#renderer/app-stores/period-note.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -31,15 +32,16 @@ type AdsBarProps = {
   onLevelChange: (level: AdsLevel) => void;
   filter: string;
   onFilterChange: (filter: string) => void;
-  /** Whether the filter leaves any rows. */
-  hasRows: boolean;
+  /** Of the rows; null where the filter leaves none. */
+  days: DayWindow | null;
   readRows: () => Promise<readonly AdsPerformanceRow[]>;
 };
 
 export function AdsBar(props: AdsBarProps) {
-  const { provider, level, onLevelChange, filter, onFilterChange, hasRows, readRows } = props;
+  const { provider, level, onLevelChange, filter, onFilterChange, days, readRows } = props;
   const exporting = useMutation({
-    mutationFn: async () => exportAdsRowsCsv(await readRows(), level, provider),
+    mutationFn: async (days: DayWindow) =>
+      exportAdsRowsCsv(await readRows(), level, provider, days),
   });
   return (
     <>
@@ -57,9 +59,9 @@ export function AdsBar(props: AdsBarProps) {
             <Button
               variant="outline"
               size="sm"
-              disabled={!hasRows}
+              disabled={!days}
               isBusy={exporting.isPending}
-              onClick={() => exporting.mutate()}
+              onClick={() => days && exporting.mutate(days)}
             >
               <Download aria-hidden />
               Export CSV

@@ -54,7 +54,7 @@ export function AdsView({
       <AdsBar
         provider="apple"
         {...{ level, filter }}
-        hasRows={Boolean(query.data?.rowCount)}
+        days={query.data?.rowCount ? query.data : null}
         readRows={() => readAllAdsRows(wanted)}
         onLevelChange={setLevel}
         onFilterChange={setFilter}

@@ -61,7 +61,7 @@ export function NetworkAdsView({
     <div className="ui-fill">
       <AdsBar
         {...{ provider, level, filter }}
-        hasRows={rows.length > 0}
+        days={data && rows.length > 0 ? data : null}
         readRows={async () => rows}
         onLevelChange={setLevel}
         onFilterChange={setFilter}
