@@ -6,8 +6,9 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Locator, Page } from 'playwright-core';
 import { DAY_MS } from '#common/times.ts';
-import { createLargeCompany, fillLargeCompany } from '../demo/large-company.ts';
+import { createLargeCompany, fillLargeCompany, LONG_CHAT } from '../demo/large-company.ts';
 import { startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { type Instance, instanceEnvironment, startInstance } from '../e2e/harness.ts';
@@ -17,23 +18,42 @@ const SIZES = [8, 60];
 const KEPT_FOLDER = path.resolve(import.meta.dirname, '../.cache/bench');
 
 export default async function largeCompany(): Promise<Figure[]> {
-  const figures: Figure[] = [];
-  const starts: number[] = [];
-  for (const apps of SIZES) {
-    const folder = await companyFolder(apps);
-    const instance = await startInstance({ folder });
+  const folders = new Map<number, string>();
+  for (const apps of SIZES) folders.set(apps, await companyFolder(apps));
+  const figures = [await startRatio([...folders.values()])];
+  for (const [apps, folder] of folders) {
+    const instance = await start(folder);
     try {
-      await instance.page.getByText('Your apps').waitFor({ timeout: 60_000 });
-      starts.push(processorTime(instance));
       figures.push(...(await requests(instance, apps)), ...(await screens(instance, apps)));
     } finally {
       await instance.stop();
     }
     figures.push(importOfNothingNew(folder, apps));
   }
-  const [small = Number.NaN, large = Number.NaN] = starts;
-  const ratio = { name: 'start with 60 apps, against 8', unit: 'times', limit: 1.1 };
-  return [{ ...ratio, value: large / small }, ...figures];
+  return figures;
+}
+
+async function start(folder: string): Promise<Instance> {
+  const instance = await startInstance({ folder });
+  await instance.page.getByText('Your apps').waitFor({ timeout: 60_000 });
+  return instance;
+}
+
+const STARTS = 3;
+
+/** In turn, and the quickest of each: two starts of the same company differ by more than the limit allows. */
+async function startRatio(folders: readonly string[]): Promise<Figure> {
+  const times = folders.map(() => Number.POSITIVE_INFINITY);
+  for (let round = 0; round < STARTS; round += 1) {
+    for (const [place, folder] of folders.entries()) {
+      const instance = await start(folder);
+      times[place] = Math.min(times[place] ?? 0, processorTime(instance));
+      await instance.stop();
+    }
+  }
+  const [small = Number.NaN, large = Number.NaN] = times;
+  const name = `start with ${SIZES[1]} apps, against ${SIZES[0]}`;
+  return { name, value: large / small, unit: 'times', limit: 1.1 };
 }
 
 /** Made once a week: later its newest figures would be too old for the screens. */
@@ -85,14 +105,20 @@ async function requests(instance: Instance, apps: number): Promise<Figure[]> {
   return figures;
 }
 
-/** By their buttons, with a column of the table that each draws. */
-const SCREENS = { Overview: 'Category', 'Local Keyword': 'Pool', 'Apple Search Ads': 'Spend' };
+/** By their buttons, with a part that each draws once it has its data. */
+const SCREENS: Record<string, (page: Page) => Locator> = {
+  Overview: (page) => page.getByRole('columnheader', { name: 'Category' }),
+  'Local Keyword': (page) => page.getByRole('columnheader', { name: 'Pool' }),
+  'Apple Search Ads': (page) => page.getByRole('columnheader', { name: 'Spend' }),
+  [LONG_CHAT]: (page) => page.getByRole('list', { name: 'Conversation' }).getByRole('listitem'),
+};
 
 async function screens({ page }: Instance, apps: number): Promise<Figure[]> {
   const figures: Figure[] = [];
-  for (const [name, column] of Object.entries(SCREENS)) {
+  for (const [name, part] of Object.entries(SCREENS)) {
+    if (name === LONG_CHAT) await page.getByRole('button', { name: 'Local Chat' }).first().click();
     await page.getByRole('button', { name }).first().click();
-    await page.getByRole('columnheader', { name: column }).first().waitFor({ timeout: 60_000 });
+    await part(page).first().waitFor({ timeout: 60_000 });
     const value = await page.locator('main *').count();
     figures.push({ name: `${name}, ${apps} apps`, value, unit: 'nodes', limit: 3000 });
   }

@@ -32,6 +32,7 @@ export async function fillLargeCompany(
   if (exitCode !== 0) throw new Error(`The large company could not be made:\n${output}`);
 }
 
+export const LONG_CHAT = 'Everything about our apps';
 const MESSAGES_PER_APP = 34;
 
 async function fillDesktopDatabase(company: Company): Promise<void> {
@@ -42,7 +43,7 @@ async function fillDesktopDatabase(company: Company): Promise<void> {
     const message = 'Synced for years.';
     database.recordSyncRun({ provider, capability, status: 'success', rowsImported: 1, message });
   }
-  const { id: threadId } = database.createLocalChatThread({ title: 'Everything about our apps' });
+  const { id: threadId } = database.createLocalChatThread({ title: LONG_CHAT });
   for (const { name } of company.apps) {
     for (let place = 0; place < MESSAGES_PER_APP; place += 2) {
       const question = `How did ${name} do in week ${place + 1}?`;
