@@ -20,7 +20,7 @@ export function adsTalk(conversation: Conversation): Answer | undefined {
   if (!has('apple_ads_campaigns') || !has('propose_action')) return undefined;
   const status = STATUS_WANTED.exec(question);
   const negatives = NEGATIVES_WANTED.exec(question);
-  const wanted = (status ?? negatives)?.[2];
+  const wanted = (status ?? negatives)?.[2]?.replace(/["“”]/g, '');
   if (!wanted) return undefined;
 
   const listed = results.find(({ name }) => name === 'apple_ads_campaigns');

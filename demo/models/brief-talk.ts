@@ -4,7 +4,7 @@
  */
 
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { subtitleFor } from './change-talk.ts';
+import { addedWords, subtitleFor } from './change-talk.ts';
 import type { Answer, Conversation } from './conversation.ts';
 import { ruleAgainst } from './knowledge-talk.ts';
 import { valueForSchema } from './schema-value.ts';
@@ -39,8 +39,6 @@ export function briefTalk({
 /** "- App Store downloads 7d: 13,752 | 30d: 110,459 (-24% vs …)". */
 const FIGURE = /^- (.+?) 7d(?: \([^)]*\))?: ([$€£]?[\d,.]*\d).*?\(([+−-]\d+(?:\.\d+)?)\s?%/gm;
 
-/** A smaller one is no news. */
-const NOTABLE_CHANGE = 10;
 const MAX_FIGURES = 4;
 
 type Figure = { what: string; value: string; change: number };
@@ -68,17 +66,17 @@ function headlineOf(data: string, figures: readonly Figure[]): string {
   if (worst) return worst;
   const sizeOf = ({ change }: Figure) => Math.abs(change);
   const [largest] = figures.toSorted((one, other) => sizeOf(other) - sizeOf(one));
-  if (!largest || sizeOf(largest) < NOTABLE_CHANGE) return SUBTITLE_HEADLINE;
+  if (!largest) return 'The stores have no figures yet';
   const { what, change } = largest;
   const verb = /s$/.test(what) ? 'are' : 'is';
+  if (change === 0) return `${what} ${verb} as high as the week before`;
   return `${what} ${verb} ${change > 0 ? 'up' : 'down'} ${sizeOf(largest)}%`;
 }
 
-const SUBTITLE_HEADLINE = 'Your subtitle has room for what people search';
-
-/** "up "tide chart" #8→#5", and the same from a table of moves. */
+/** In the stores: what moves in web searches stands elsewhere in the data, in the same form. */
 function risenKeywords(data: string): string[] {
-  const moves = data.matchAll(/"([^"\n]+)" #(\d+) ?→ ?#(\d+)/g);
+  const inStores = data.match(/^## Keyword movement.*\n(?:- .*\n?)+/gm)?.join('') ?? '';
+  const moves = inStores.matchAll(/"([^"\n]+)" #(\d+) ?→ ?#(\d+)/g);
   return Array.from(moves, ([, keyword, before, after]) => ({ keyword, before, after }))
     .filter(({ before, after }) => Number(after) < Number(before))
     .map(
@@ -88,14 +86,54 @@ function risenKeywords(data: string): string[] {
     .slice(0, 2);
 }
 
+type Idea = { insight: string; advice: string; action?: LooseRecord };
+
+/** What the data shows to be missing, the quickest to mend first. */
+function ideaFrom(data: string): Idea | undefined {
+  return subtitleIdea(data) ?? languageIdea(data);
+}
+
+function subtitleIdea(data: string): Idea | undefined {
+  // What waits for the next version stands below what is live.
+  const current = Array.from(data.matchAll(/^- Subtitle \(.+?\): (.+)$/gm)).at(-1)?.[1];
+  const app = /^# (.+) \(app_id /m.exec(data)?.[1] ?? '';
+  const proposedValue = subtitleFor(app);
+  const [added] = current ? addedWords(current, proposedValue) : [];
+  if (!added || /^ {2}- "Update subtitle.*dismissed/m.test(data)) return undefined;
+  const rationale = `It keeps every word and adds "${added}", which people search for.`;
+  return {
+    insight: `The subtitle has room for "${added}", which people search for.`,
+    advice: `I would approve the new subtitle today. ${rationale}`,
+    action: {
+      type: 'asc_metadata_update',
+      field: 'subtitle',
+      locale: 'en-US',
+      proposedValue,
+      rationale,
+    },
+  };
+}
+
+const REGIONS = new Intl.DisplayNames(['en'], { type: 'region' });
+
+function languageIdea(data: string): Idea | undefined {
+  const market = /^Top unlocalized markets:\n\s*• ([A-Z]{2}) — ([\d.]+%) share/m.exec(data);
+  if (!market?.[1]) return undefined;
+  const country = REGIONS.of(market[1]);
+  return {
+    insight: `${country} brings **${market[2]}** of the downloads, and reads the page in another language.`,
+    advice: `I would have the page translated for ${country} next.`,
+  };
+}
+
 function briefing(data: string, codingAgent?: string): LooseRecord {
   const figures = figuresOf(data);
   const waiting = data.match(/^.*\[Q\d+\].*$/gm) ?? [];
-  const subtitle = subtitleFor(data);
+  const idea = ideaFrom(data);
   // Figures that are late are nothing that the owner has to mend.
   const worst = firstOfAll(data.replace(/^- The .* figures end on .*$/gm, ''));
   const reply = 'Reply to the newest unanswered App Store reviews.';
-  const why = 'People search for these words, and the subtitle has none of them.';
+  const isReplyDue = data.includes('## Reviews that nobody has answered');
   const search = 'Find out what changed in the last days, and undo it if it was yours.';
   const sections = [
     [
@@ -103,18 +141,17 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
       figures.map((one) => `${one.what}: **${one.value}** in 7 days (${signed(one.change)}).`),
     ],
     ["✅ What's working", risenKeywords(data)],
-    ["🎯 Today's focus", [...(worst ? [`**~30 min** ${search}`] : []), `**~15 min** ${reply}`]],
     [
-      '💡 One insight',
-      worst ? [] : ['The subtitle repeats the name and leaves out what people search for.'],
+      "🎯 Today's focus",
+      [
+        ...(worst ? [`**~30 min** ${search}`] : []),
+        ...(isReplyDue ? [`**~15 min** ${reply}`] : []),
+      ],
     ],
+    ['💡 One insight', worst || !idea ? [] : [idea.insight]],
     [
       '🤝 If I were you',
-      [
-        worst
-          ? 'I would leave everything else until this is clear.'
-          : `I would approve the new subtitle today. ${why}`,
-      ],
+      worst ? ['I would leave everything else until this is clear.'] : idea ? [idea.advice] : [],
     ],
     ['⏰ Still waiting on you', waiting.map((line) => cleaned(line))],
   ] as const;
@@ -145,22 +182,20 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
             },
           ]
         : []),
-      {
-        priority: 'medium',
-        category: 'reviews',
-        action: reply,
-        rationale: 'An answer often brings a better rating.',
-        effort: 'S',
-      },
+      ...(isReplyDue
+        ? [
+            {
+              priority: 'medium',
+              category: 'reviews',
+              action: reply,
+              rationale: 'An answer often brings a better rating.',
+              effort: 'S',
+            },
+          ]
+        : []),
     ],
     proposedExternalActions: [
-      {
-        type: 'asc_metadata_update',
-        field: 'subtitle',
-        locale: 'en-US',
-        proposedValue: subtitle,
-        rationale: why,
-      },
+      ...(idea?.action ? [idea.action] : []),
       ...(codingAgent ? [delegation(codingAgent)] : []),
       ...nextEpisode(data),
     ],

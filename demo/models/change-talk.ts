@@ -15,17 +15,21 @@ const SUBTITLE_WANTED =
 const IDEA_WANTED =
   /\bwhat (?:can|could|should|would) (?:(?:i|we) do|(?:i|we|you) (?:change|improve))\b|\bhow (?:can|could|do|should) (?:i|we) (?:get|grow|improve)\b|\bany (?:ideas|suggestions)\b/i;
 
-/** By the app's name; the store takes 30 characters. */
+/** By the app's name: its own words, and one more that people search for. The store takes 30 characters. */
 const SUBTITLES: Readonly<Record<string, string>> = {
-  Tidewatch: 'Tide charts, surf & wind',
-  'Pocket Orchard': 'Plant care & watering plan',
-  'Lantern Notes': 'Quick notes, instant search',
+  Tidewatch: 'Tides, swell, wind and surf',
+  'Pocket Orchard': 'Plant & garden care made calm',
+  'Lantern Notes': 'Write notes down, find it',
 };
 
-/** For the first of the company's apps that the text names. */
-export function subtitleFor(text: string): string {
-  const named = Object.entries(SUBTITLES).find(([app]) => text.includes(app));
-  return named?.[1] ?? 'Simple, fast and private';
+export const subtitleFor = (appName: string): string =>
+  SUBTITLES[appName] ?? 'Simple, fast and private';
+
+/** What a new text says beyond the present one; nothing where that would lose a word. */
+export function addedWords(current: string, proposed: string): string[] {
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/\w+/g));
+  const [before, after] = [wordsOf(current), wordsOf(proposed)];
+  return before.isSubsetOf(after) ? [...after.difference(before)] : [];
 }
 
 export function changeTalk(conversation: Conversation): Answer | undefined {
@@ -49,10 +53,21 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
   const wanted = /^[^[]*?(?:"([^"]+)"|“([^”]+)”)/.exec(question);
   const subtitle = wanted?.[1] ?? wanted?.[2] ?? subtitleFor(activeAppName(system));
   if (SUBTITLE_WANTED.test(question)) return newSubtitle(conversation, subtitle);
-  if (!IDEA_WANTED.test(question)) return undefined;
-  return {
-    text: `Your subtitle repeats the name and leaves out what people search for. Want me to change the subtitle to "${subtitle}"?`,
-  };
+  return IDEA_WANTED.test(question) ? subtitleIdea(conversation, subtitle) : undefined;
+}
+
+function subtitleIdea({ results, tools }: Conversation, subtitle: string): Answer {
+  const read = results.find(({ name }) => name === 'get_localization');
+  if (!read && tools.some(({ name }) => name === 'get_localization')) {
+    return { calls: [{ name: 'get_localization', input: { locale: 'en-US' } }] };
+  }
+  const { subtitle: current } = fieldsOf(fieldsOf(read?.output).localization);
+  const offer = `Want me to change the subtitle to "${subtitle}"?`;
+  if (typeof current !== 'string') return { text: `Name more of what people search for. ${offer}` };
+  const [added] = addedWords(current, subtitle);
+  return added
+    ? { text: `People search for "${added}", and your subtitle has room for it. ${offer}` }
+    : { text: 'Your store texts name what people search for. I would leave them as they are.' };
 }
 
 const WIDGET_IDEA =
@@ -99,7 +114,7 @@ function newSubtitle(conversation: Conversation, subtitle: string): Answer {
     field: 'subtitle',
     locale: 'en-US',
     proposedValue: subtitle,
-    rationale: 'People search for these words, and the subtitle has none of them.',
+    rationale: 'It names more of what people search for.',
   };
   return queue(conversation, action, `"${subtitle}" as your new subtitle`);
 }

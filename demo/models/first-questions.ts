@@ -3,7 +3,7 @@
 import { sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
-import { daysAsked } from './store-talk.ts';
+import { ABOUT_ALL_APPS, daysAsked } from './store-talk.ts';
 
 type Talk = {
   about: RegExp;
@@ -226,7 +226,10 @@ const TALKS: readonly Talk[] = [
   {
     about: /\bads?\b|\bcampaigns?\b/i,
     tool: 'apple_ads_campaigns',
-    input: (question) => ({ appId: 'all', days: /\bweek\b/i.test(question) ? 7 : 30 }),
+    input: (question) => ({
+      days: /\bweek\b/i.test(question) ? 7 : 30,
+      ...(ABOUT_ALL_APPS.test(question) && { appId: 'all' }),
+    }),
     say: adSpend,
   },
   {
@@ -312,14 +315,14 @@ function costAndResults({ totals, currency }: LooseRecord): string {
   return `cost ${money(spend, currency)} and brought ${whole(results)} results`;
 }
 
-function adSpend({ totals, campaigns, from, to, note }: LooseRecord): string {
+function adSpend({ totals, campaigns, appFilter, from, to, note }: LooseRecord): string {
   const { spend, installs } = fieldsOf(totals);
   if (spend === undefined) return String(note);
   const names = asArray(campaigns)
     .map(fieldsOf)
     .map((one) => `- **${one.name}**: ${dollars(one.spend)}`);
   return [
-    `From ${from} to ${to} your Apple Ads cost ${dollars(spend)} and brought ${whole(installs)} installs:`,
+    `From ${from} to ${to} ${appFilter === 'all' ? 'all your' : "the app's"} Apple Ads cost ${dollars(spend)} and brought ${whole(installs)} installs:`,
     '',
     ...names,
   ].join('\n');

@@ -98,16 +98,19 @@ function structuredAnswer(conversation: Conversation): Answer | undefined {
 }
 
 /** Before a briefing is written, the request holds all of an app's data in place of a question. */
-function briefResearch(conversation: Conversation): Answer | undefined {
-  const { schema, system, question } = conversation;
+function briefResearch({
+  schema,
+  system,
+  question,
+  tools,
+  results,
+}: Conversation): Answer | undefined {
   if (schema || !/\bbriefing about one of their apps\b/.test(system)) return undefined;
-  const asked = 'How are downloads, revenue and reviews?';
-  const calls = fittingCalls({
-    ...conversation,
-    question: asked,
-    system: `${system}\n${question}`,
-  });
-  return calls ?? { text: 'The data holds what I need.' };
+  const keyword = /^- Keywords \(.+?\): ([^,\n]+),/m.exec(question)?.[1];
+  const isOffered = tools.some(({ name }) => name === 'get_keyword_movement');
+  return keyword && isOffered && results.length === 0
+    ? { calls: [{ name: 'get_keyword_movement', input: { keyword, period: '7d' } }] }
+    : { text: 'The data holds what I need.' };
 }
 
 function forcedCall(conversation: Conversation): Answer | undefined {

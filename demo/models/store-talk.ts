@@ -1,11 +1,13 @@
 /** How a good model uses the store's tools: it reads every app's figures before it says how they did. */
 
+import { isoDaysAgo } from '#common/days.ts';
 import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { MAX_DAYS_BEHIND } from '#common/periods.ts';
 import type { Answer, Conversation, ToolCall } from './conversation.ts';
 
 const ABOUT_FIGURES =
   /\b(?:how (?:did|do|does|are|were|is|was|many|much)|what about)\b.*\b(?:apps?|portfolio|downloads?|revenue|sales|week|month|doing|it)\b|\bsummar|\bhow's\b|\b(?:today|yesterday|this week)\b/i;
-const ABOUT_ALL_APPS = /\b(?:apps|portfolio)\b/i;
+export const ABOUT_ALL_APPS = /\b(?:apps|portfolio)\b/i;
 
 export function storeTalk(conversation: Conversation): Answer | undefined {
   const { question, tools } = conversation;
@@ -43,9 +45,10 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
     return { calls };
   }
   const installs = play ? `${countOf(play.installs).toLocaleString('en')} installs` : '';
+  const installsEnd = lastDayOf(play?.installs);
   if (apps.length === 0) {
     return {
-      text: `${periodOf(days)} ${active?.app_name} had ${installs} on Google Play.`,
+      text: `${periodOf(days, installsEnd)} ${active?.app_name} had ${installs} on Google Play.`,
     };
   }
 
@@ -58,14 +61,17 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
       revenue: Number(asRecord(money?.totals)?.proceedsUsd ?? 0),
     };
   });
-  const lastDay = fieldsOf(asArray(downloads[0]?.series)[0]).date;
+  const lastDay = lastDayOf(fieldsOf(downloads[0]?.totals).downloads);
   if (!lastDay) return { text: 'No App Store figures are here yet. Sync them first.' };
   const sum = (name: 'downloads' | 'revenue') =>
     figures.reduce((total, app) => total + app[name], 0);
   const [only] = active ? figures : [];
+  const onPlay = installs && `, and ${installs} on Google Play`;
+  // Each store's figures end on a day of their own.
+  const until = installs && installsEnd !== lastDay ? ` (up to ${installsEnd})` : '';
   return {
     text: [
-      `${periodOf(days)} ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}${installs && ` in the App Store, and ${installs} on Google Play`}.`,
+      `${periodOf(days, lastDay)} ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}${onPlay && ` in the App Store${onPlay}${until}`}.`,
       '',
       ...(only
         ? []
@@ -101,7 +107,15 @@ export function daysAsked(question: string): number {
   return Math.min(asked || (/\bmonth\b/i.test(question) ? 30 : 7), 90);
 }
 
-const periodOf = (days: number) => (days === 1 ? 'Yesterday' : `Over the last ${days} days`);
+const lastDayOf = (figure: unknown) => String(fieldsOf(figure).to ?? '');
+
+/** The newest days that a store has told of may be long over. */
+function periodOf(days: number, lastDay: string): string {
+  if (days === 1) return lastDay === isoDaysAgo(1) ? 'Yesterday' : `On ${lastDay}`;
+  return lastDay < isoDaysAgo(MAX_DAYS_BEHIND)
+    ? `In the ${days} days up to ${lastDay}`
+    : `Over the last ${days} days`;
+}
 
 const inWords = (downloads: number, revenue: number) =>
   `${downloads.toLocaleString('en')} downloads and ${revenue.toLocaleString('en', { style: 'currency', currency: 'USD' })} of revenue`;

@@ -58,7 +58,10 @@ const storeMetrics: AscMetricsSummary = {
 const context = `# Tidewatch (app_id ${appId})
 - Downloads 7d: 1,204 (+12%)
 - Revenue 7d: $812.35 (0%)
-[Q1] New subtitle, waiting for 3 days`;
+[Q1] New subtitle, waiting for 3 days
+
+## Reviews that nobody has answered (last 90 days)
+- [2★ USA] "Slow": It takes long to start. (reviewId 1)`;
 
 beforeEach(async () => {
   await clear();
