@@ -34,9 +34,11 @@ export const medianOf = (values: readonly number[]): number =>
 /** "1,204". */
 export const grouped = (value: number): string => value.toLocaleString('en-US');
 
-/** "$4.20", "EUR 4.20". */
+const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
+
+/** "$1,204.20", "EUR 4.20". */
 export const moneyText = (amount: number, currency = 'USD'): string =>
-  `${currency === 'USD' ? '$' : `${currency} `}${amount.toFixed(2)}`;
+  `${currency === 'USD' ? '$' : `${currency} `}${amount.toLocaleString('en-US', CENTS)}`;
 
 /** In whole per cent; 0 where there is nothing to compare with. */
 export const percentChange = (from: number, to: number): number =>

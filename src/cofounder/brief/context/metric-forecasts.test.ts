@@ -37,8 +37,8 @@ test('in words', () => {
     label: 'Downloads',
     horizonDays: 14,
     expected:
-      'Downloads expected to stay roughly flat over the 14 days to 2026-04-14. Best estimate: 1,234/day (range 1,234–1,234/day; daily values, not a 7d total).',
-    ifNothingChanges: 'If nothing changes, Downloads rises ~0% to ~1,234/day by 2026-04-14.',
+      'Downloads expected to stay roughly flat until Apr 14: about 1,234 a day, between 1,234 and 1,234.',
+    ifNothingChanges: 'If nothing changes: about 1,234 a day by Apr 14.',
     confidence: 'high',
   });
   expect(
@@ -46,10 +46,9 @@ test('in words', () => {
       days(30, (day) => 100 * 1.04 ** day),
       true,
     )?.expected,
-  ).toMatch(/^Downloads expected to grow modestly .* estimate: \$\d+\.\d\d\/day \(range \$\d/);
+  ).toMatch(/^Downloads expected to grow modestly until .*: about \$\d+\.\d\d a day, between \$\d/);
   const stopped = forecast(days(40, (day) => (day > 32 ? 0 : 50)));
   expect(stopped?.expected).toMatch(/remain near zero/);
-  expect(stopped?.ifNothingChanges).toMatch(/stays roughly flat \(~\d+\/day by 2026-04-24\)\.$/);
 });
 
 const usual = [1000, 950, 970, 1000, 1100, 1300, 1250];
@@ -65,9 +64,7 @@ test.each([
     return { date, value: times && value * times };
   });
   const found = forecastOf({ metricPath: 'a', label: 'Downloads', isMoney: false, values });
-  const perDay = Number(
-    /Best estimate: ([\d,]+)/.exec(found?.expected ?? '')?.[1]?.replace(',', ''),
-  );
+  const perDay = Number(/about ([\d,]+)/.exec(found?.expected ?? '')?.[1]?.replace(',', ''));
   expect(perDay).toBeGreaterThan(least);
   expect(perDay).toBeLessThan(most);
   expect(found?.confidence).toMatch(confidence);

@@ -1,8 +1,9 @@
 /** Where an app's downloads and revenue are heading if nothing changes. */
 
 import type { Forecast } from '#common/daily-report-schemas.ts';
+import { spanInWords } from '#common/day-span.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { meanOf, meanOfKnown, moneyText } from '#common/figures.ts';
+import { grouped, meanOf, meanOfKnown, moneyText } from '#common/figures.ts';
 import { changeOf, type DailyFigure } from '#common/periods.ts';
 import { type AppInItsStore, readStoreHistory } from '../../figures/store-history.ts';
 import { type DailyPoint, holtWintersForecast, WEEK } from './daily-series-models.ts';
@@ -65,24 +66,20 @@ export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries)
   // Weekends differ: without a day that could not be read, the same weekday goes on both sides.
   const sameDays = week.flatMap(({ value }, day) => (now[day] == null ? [] : value));
   const change = changeOf(meanOfKnown(now), meanOf(sameDays));
-  const perDay = (value: number) => `${isMoney ? moneyText(value) : number(value)}/day`;
-  const range = `${isMoney ? moneyText(end.lo80) : number(end.lo80)}–${perDay(end.hi80)}`;
-  const course =
-    change === null
-      ? 'stays roughly flat (~'
-      : `${change >= 0 ? 'rises' : 'falls'} ~${Math.abs(Math.round(change))}% to ~`;
+  const until = spanInWords({ from: last.date, to: last.date });
+  const [about, least, most] = [end.value, end.lo80, end.hi80].map((value) =>
+    isMoney ? moneyText(value) : grouped(Math.round(value)),
+  );
   const offBy = Math.max(projection.fitMape, projection.lastWeekMape);
   return {
     metricPath,
     label,
     horizonDays: HORIZON_DAYS,
-    expected: `${label} expected to ${describeDirection(change)} over the ${HORIZON_DAYS} days to ${last.date}. Best estimate: ${perDay(end.value)} (range ${range}; daily values, not a 7d total).`,
-    ifNothingChanges: `If nothing changes, ${label} ${course}${perDay(end.value)} by ${last.date}${change === null ? ')' : ''}.`,
+    expected: `${label} expected to ${describeDirection(change)} until ${until}: about ${about} a day, between ${least} and ${most}.`,
+    ifNothingChanges: `If nothing changes: about ${about} a day by ${until}.`,
     confidence: offBy < 10 ? 'high' : offBy < 20 ? 'medium' : 'low',
   };
 }
-
-const number = (value: number) => value.toLocaleString('en-US', { maximumFractionDigits: 0 });
 
 /** Of a change in per cent; null is one from nothing. */
 function describeDirection(change: number | null): string {

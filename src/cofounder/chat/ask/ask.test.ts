@@ -161,7 +161,7 @@ test.each([
       monthlyChurnPct: 2.36,
       netSubscribers30d: 0,
     },
-    'MRR $1204.50 · active subscriptions 12,345 · active trials 0 · churn 2.4% a month · net subscribers 30d +0\n',
+    'MRR $1,204.50 · active subscriptions 12,345 · active trials 0 · churn 2.4% a month · net subscribers 30d +0\n',
   ],
   [{ metrics: [figure('active_subscriptions', 7)] }, '\nactive subscriptions 7\n'],
 ])('the totals of a product %#', (summary, told) => {
