@@ -15,7 +15,6 @@ import {
   SPEECH_MODEL,
 } from '#common/media-models/voices.ts';
 import type { Persona } from '#common/persona.ts';
-import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { ClipPipeline, ClipRequest } from '#common/ugc-clip.ts';
 import { MediaJobError } from './errors.ts';
@@ -106,7 +105,7 @@ function speakingModel(id: string | undefined, pipeline: ClipPipeline): VideoMod
 
 const needsLook = (message: string) => new MediaJobError(message, 'PERSONA_NEEDS_LOOK', 409);
 
-/** Refuses what couldn't be made, and tells the price. `findLook` answers where the models see the persona's look. */
+/** Refuses what couldn't be made, and tells with which jobs it is. `findLook` answers where the models see the persona's look. */
 export async function checkedClip(
   persona: Persona,
   input: ClipRequest,
@@ -117,14 +116,7 @@ export async function checkedClip(
     throw needsLook("Pick the persona's look (reference images) before making clips");
   }
   const refs = await findLook();
-  const jobs = clipSteps(clip).map((step) => planClipStep(step, persona, clip, refs));
-  return {
-    clip,
-    costUsd: rounded(
-      jobs.reduce((sum, job) => sum + job.costUsd, 0),
-      4,
-    ),
-  };
+  return { clip, jobs: clipSteps(clip).map((step) => planClipStep(step, persona, clip, refs)) };
 }
 
 export type ClipStep = 'still' | 'speech' | 'video';

@@ -42,7 +42,7 @@ function toError(failure: RequestFailure): FalError {
 }
 
 const incomplete = (message: string) =>
-  new FalError('fal', 502, 'UNREADABLE', message, { kind: 'unavailable' });
+  new FalError('fal', 502, 'UNREADABLE', message, { kind: 'unavailable', isOutcomeUnknown: true });
 
 export type FalClient = ReturnType<typeof falClient>;
 

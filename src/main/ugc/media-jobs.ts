@@ -4,15 +4,17 @@
  */
 
 import { readFile } from 'node:fs/promises';
-import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { getMediaModel } from '#common/media-models/catalogue.ts';
 import { SPEECH_MODEL } from '#common/media-models/voices.ts';
 import { rounded } from '#common/rounded.ts';
-import { isPassingFailure } from '#common/service-error.ts';
+import { isOutcomeUnknown, isPassingFailure } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
+import { optional } from '#server/optional.ts';
 import { onceUnlocked } from '#shell/keychain.ts';
 import { asLocalError, MediaJobError } from '#ugc/errors.ts';
+import type { PreparedMediaJob } from '#ugc/media-models/prepare.ts';
 import { addressFault } from '#ugc/media-models/public-address.ts';
 import { ugcDeps } from './deps.ts';
 import { engineEnd, order, sleep } from './engine-end.ts';
@@ -113,17 +115,29 @@ async function runAtFal(job: MediaJob, fal: FalClient, time: string): Promise<st
 }
 
 /** Sending it again could cost its price twice. */
-const ANSWER_LOST =
-  'Orvanta ended before fal had answered, so this may have been billed. Look at fal, then run it again.';
+const answerLost = (service: string) =>
+  new MediaJobError(
+    `It isn't known whether ${service} took this, so it may have been billed. Look there, then run it again.`,
+    'STEP_FAILED',
+    502,
+  );
+
+/** For what is paid for; a crash may come before the answer, and then `submitted` is all that is known. */
+const ordered = <Answer>(job: MediaJob, service: string, send: () => Promise<Answer>) => {
+  if (job.status === 'submitted') throw answerLost(service);
+  return order(async () => {
+    updateJob(job.id, { status: 'submitted' });
+    return send().catch((error) => {
+      throw isOutcomeUnknown(error) ? answerLost(service) : error;
+    });
+  });
+};
 
 async function submitted(job: MediaJob, fal: FalClient) {
   const { statusUrl, responseUrl } = job;
   if (statusUrl && responseUrl) return { statusUrl, responseUrl };
-  if (job.status === 'submitted') throw new MediaJobError(ANSWER_LOST, 'STEP_FAILED', 502);
   await requireRoom();
-  return order(async () => {
-    // A crash may come before the answer: this is then all that is known.
-    updateJob(job.id, { status: 'submitted' });
+  return ordered(job, 'fal', async () => {
     const submission = await fal.submit(job.endpoint, job.input);
     updateJob(job.id, {
       provider_request_id: submission.requestId,
@@ -172,22 +186,36 @@ export async function patiently<Answer>(ask: () => Promise<Answer>): Promise<Ans
 const PAUSE_MS = 3000;
 
 /** Null where fal has to speak: without a key, or with a voice that the account doesn't have. */
+async function ownSpeech(modelId: string, { text, voice, speed }: LooseRecord) {
+  if (modelId !== SPEECH_MODEL || typeof text !== 'string' || typeof voice !== 'string')
+    return null;
+  const apiKey = await ugcDeps().keys.elevenLabs();
+  const voiceId = apiKey && (await resolveVoiceId(apiKey, voice));
+  if (!apiKey || !voiceId) return null;
+  return { apiKey, line: { text, voiceId, speed: typeof speed === 'number' ? speed : undefined } };
+}
+
+/** In US dollars. What the owner's own ElevenLabs account speaks isn't on fal's bill. */
+export async function falPriceOf(jobs: readonly PreparedMediaJob[]): Promise<number> {
+  let usd = 0;
+  for (const { model, request, costUsd } of jobs) {
+    const own = await optional('the voices for a price', null, ownSpeech(model.id, request));
+    if (!own) usd += costUsd;
+  }
+  return rounded(usd, 4);
+}
+
 async function runDirectSpeech(job: MediaJob): Promise<string[] | null> {
-  if (job.modelId !== SPEECH_MODEL || job.statusUrl) return null;
-  const apiKey = await onceUnlocked(ugcDeps().keys.elevenLabs);
-  const request = fieldsOf(job.metadata.request);
-  const text = asText(request.text);
-  const voice = asText(request.voice);
-  const voiceId = apiKey && text && voice && (await resolveVoiceId(apiKey, voice));
-  if (!apiKey || !text || !voiceId) return null;
+  if (job.statusUrl) return null;
+  const speech = await onceUnlocked(() => ownSpeech(job.modelId, fieldsOf(job.metadata.request)));
+  if (!speech) return null;
   await requireRoom();
-  updateJob(job.id, { status: 'processing' });
-  const speed = typeof request.speed === 'number' ? request.speed : undefined;
-  return order(async () => {
-    const { data, contentType, wordTimings } = await speak(apiKey, { text, voiceId, speed });
+  return ordered(job, 'ElevenLabs', async () => {
+    const { apiKey, line } = speech;
+    const { data, contentType, wordTimings } = await speak(apiKey, line);
     const place = { folderId: job.folderId, name: `voice-${stamp()}` };
     const { id } = await storeBytes(data, contentType, place);
-    const extra = { speechProvider: 'elevenlabs', voiceId };
+    const extra = { speechProvider: 'elevenlabs', voiceId: line.voiceId };
     // The owner's plan there pays for it, and fal nothing.
     complete(job, [id], { costUsd: 0, wordTimings, extra });
     return [id];

@@ -2,7 +2,6 @@
 
 import { asRecord, asText, type LooseRecord } from '#common/loose-values.ts';
 import type { Persona } from '#common/persona.ts';
-import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { type ClipRequest, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
@@ -18,7 +17,7 @@ import {
 import { getClip, insertClip, listClips, MOST_CLIPS, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
 import { createJob, getJob } from './job-records.ts';
-import { falUrlFor, patiently, requireFalKey, runJob } from './media-jobs.ts';
+import { falPriceOf, falUrlFor, patiently, requireFalKey, runJob } from './media-jobs.ts';
 import { getPersona, requirePersona } from './persona-records.ts';
 import { personaReferenceUrls } from './run-planning/job-context.ts';
 import { getStudioFile, type StudioFile } from './studio-files.ts';
@@ -27,11 +26,14 @@ import { quoteRun, startStudioRun } from './studio-runs.ts';
 
 const log = createLogger('studio');
 
-export function quoteClip(
+export async function quoteClip(
   persona: Persona,
   input: ClipRequest,
 ): Promise<{ clip: CheckedClip; costUsd: number }> {
-  return checkedClip(persona, input, () => personaReferenceUrls(persona, true));
+  const { clip, jobs } = await checkedClip(persona, input, () =>
+    personaReferenceUrls(persona, true),
+  );
+  return { clip, costUsd: await falPriceOf(jobs) };
 }
 
 /** It is made in the background; `origin` tells who asked for it, and in which place of the story. */
@@ -207,15 +209,10 @@ async function quoteOpenSteps(clip: UgcClip): Promise<{ costUsd: number }> {
   const persona = requirePersona(clip.personaId);
   const refs = await personaReferenceUrls(persona, true);
   const jobIds = jobIdsOf(clip);
-  const costs = clipSteps(clip)
+  const jobs = clipSteps(clip)
     .filter((step) => !isDone(jobIds[step]) && !(step === 'still' && clip.stillAssetId))
-    .map((step) => planClipStep(step, persona, clip, refs).costUsd);
-  return {
-    costUsd: rounded(
-      costs.reduce((sum, usd) => sum + usd, 0),
-      4,
-    ),
-  };
+    .map((step) => planClipStep(step, persona, clip, refs));
+  return { costUsd: await falPriceOf(jobs) };
 }
 
 async function continueClip(clip: UgcClip): Promise<{ clip: UgcClip; costUsd: number }> {

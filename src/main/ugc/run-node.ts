@@ -16,6 +16,7 @@ import { storeFile } from './media-library/storing.ts';
 import { getPersona } from './persona-records.ts';
 import { handOver } from './review-hand-over.ts';
 import { localNodeJobContext } from './run-planning/job-context.ts';
+import { recipeOf } from './run-planning/kept-steps.ts';
 import { PLANNERS, type Planner, type StepOutputs } from './run-planning/planners.ts';
 import { sequenceSources } from './sequence-sources.ts';
 import { buildSequenceSpec, type MediaSource } from './sequence-spec.ts';
@@ -51,8 +52,11 @@ async function runGeneration(planner: Planner, run: NodeRun): Promise<void> {
   // A node that a restart interrupted goes on with the jobs that it has.
   const stepJobIds =
     before?.runId === runId ? [...(before.stepJobIds ?? [before.jobId ?? []].flat())] : [];
-  const plan = () => planner({ graph: file.graph, node, ctx: localNodeJobContext(file, false) });
+  const planned = (quote: boolean) =>
+    planner({ graph: file.graph, node, ctx: localNodeJobContext(file, quote) });
+  const plan = () => planned(false);
   const { steps, persona } = await (stepJobIds.length > 0 ? patiently(plan) : plan());
+  const recipes = (await planned(true)).steps.map(recipeOf);
   const outputs: StepOutputs = {};
   let assetIds: string[] = [];
   let costUsd = 0;
@@ -66,7 +70,7 @@ async function runGeneration(planner: Planner, run: NodeRun): Promise<void> {
         source: 'studio',
         metadata: {
           ...{ studioFileId: file.id, studioRunId: runId, nodeId: node.id },
-          ...{ purpose: node.kind, step: step.key },
+          ...{ purpose: node.kind, step: step.key, recipe: recipes[at] },
         },
       }).id;
       stepJobIds[at] = jobId;

@@ -1,6 +1,7 @@
 /** Speech from the owner's own ElevenLabs account, with any voice that they have there. */
 
 import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
+import { ServiceError } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import type { AccountVoice } from '#common/ugc.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
@@ -15,7 +16,9 @@ const MODEL = 'eleven_multilingual_v2';
 const SPEECH_MS = 120_000;
 const VOICES_TTL_MS = 10 * 60_000;
 
-function speechError({ status, text, body, message }: RequestFailure): MediaJobError {
+function speechError(failure: RequestFailure): Error {
+  const { status, text, body, message, isOutcomeUnknown } = failure;
+  if (isOutcomeUnknown) return new ServiceError('ElevenLabs', status, 'UNKNOWN', message, failure);
   if (status === null) return new MediaJobError(message, 'STEP_FAILED', 502);
   const detail = asText(fieldsOf(body?.detail).message) ?? text;
   const sentence = `ElevenLabs ${status}: ${cutText(detail, 300)}`;

@@ -1,17 +1,19 @@
 /** Runs of a studio file: priced first, then worked through node by node, over restarts too. */
 
-import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StudioGraphNode } from '#common/studio-graph.ts';
 import type { RunQuote, StudioRun } from '#common/ugc.ts';
 import { createLogger } from '#node/logger.ts';
 import { asLocalError, MediaJobError } from '#ugc/errors.ts';
+import type { PreparedMediaJob } from '#ugc/media-models/prepare.ts';
 import { ugcDeps } from './deps.ts';
 import { requireEncoder } from './encoder.ts';
 import { engineEnd } from './engine-end.ts';
-import { requireFalKey } from './media-jobs.ts';
+import { getJob } from './job-records.ts';
+import { falPriceOf, requireFalKey } from './media-jobs.ts';
 import { runNode } from './run-node.ts';
 import { localNodeJobContext, type NodeJobContext } from './run-planning/job-context.ts';
+import { keptJobIds } from './run-planning/kept-steps.ts';
 import { planRun } from './run-planning/plan-run.ts';
 import { PLANNERS } from './run-planning/planners.ts';
 import { activeRunId, getRun, insertRun, openRunIds, updateRun } from './run-records.ts';
@@ -23,7 +25,7 @@ import {
   type StudioNodeResult,
   setNodeResult,
 } from './studio-files.ts';
-import { nodeById } from './studio-graph.ts';
+import { ancestorsWithin, nodeById } from './studio-graph.ts';
 
 const log = createLogger('studio');
 
@@ -31,19 +33,23 @@ const MAX_ERROR_CHARS = 500;
 
 const invalid = (message: string) => new MediaJobError(message, 'STUDIO_INVALID');
 
-/** Cutting a video and handing it over cost nothing. */
-async function quoteNodeUsd(
-  file: StudioFile,
-  node: StudioGraphNode,
-  ctx: NodeJobContext,
-): Promise<number> {
+/** Cutting a video and handing it over have no steps, and cost nothing. */
+async function stepsOf(file: StudioFile, node: StudioGraphNode, ctx: NodeJobContext) {
   // What can't be cut is refused before its shots are paid for.
   if (node.kind === 'sequence') buildSequenceSpec(file, node, sequenceSources, true);
-  const planned = await PLANNERS[node.kind]?.({ graph: file.graph, node, ctx });
-  return (planned?.steps ?? []).reduce((sum, step) => sum + step.build({}).costUsd, 0);
+  return (await PLANNERS[node.kind]?.({ graph: file.graph, node, ctx }))?.steps ?? [];
 }
 
 export async function quoteRun(file: StudioFile, selected: readonly string[]): Promise<RunQuote> {
+  const { nodeIds, costUsd } = await checkedRun(file, selected);
+  return { nodeIds, costUsd };
+}
+
+/** `kept` has the jobs of each node that needn't be done again. */
+async function checkedRun(
+  file: StudioFile,
+  selected: readonly string[],
+): Promise<RunQuote & { kept: ReadonlyMap<string, string[]> }> {
   if (selected.length === 0) throw invalid('Select at least one node to run');
   const { graph, nodeResults } = file;
   const nodeIds = planRun(graph, selected, (id) => nodeResults[id]?.status === 'completed');
@@ -52,25 +58,34 @@ export async function quoteRun(file: StudioFile, selected: readonly string[]): P
   }
   const nodes = nodeIds.flatMap((id) => nodeById(graph, id) ?? []);
   const ctx = localNodeJobContext(file, true);
-  let costUsd = 0;
-  for (const node of nodes) costUsd += await quoteNodeUsd(file, node, ctx);
+  const kept = new Map<string, string[]>();
+  const jobs: PreparedMediaJob[] = [];
+  for (const node of nodes) {
+    const steps = await stepsOf(file, node, ctx);
+    // What it is made from is made anew itself.
+    const isChanging = ancestorsWithin(graph, node.id, new Set(nodeIds)).length > 0;
+    const done = isChanging ? [] : keptJobIds(nodeResults[node.id], steps);
+    kept.set(node.id, done);
+    jobs.push(...steps.slice(done.length).map((step) => step.build({})));
+  }
   // Found out at the end of a run, everything before would be paid for.
   if (nodes.some(({ kind }) => kind === 'sequence')) await requireEncoder();
-  return { nodeIds, costUsd: rounded(costUsd, 4) };
+  return { nodeIds, costUsd: await falPriceOf(jobs), kept };
 }
 
 export async function startStudioRun(
   file: StudioFile,
   selected: readonly string[],
 ): Promise<{ run: StudioRun; costUsd: number }> {
-  const { nodeIds, costUsd } = await quoteRun(file, selected);
+  const { nodeIds, costUsd, kept } = await checkedRun(file, selected);
   refuseSecondRun(file.id);
   await requireFalKey(412);
   // Another start may have come while the keychain was asked.
   refuseSecondRun(file.id);
   const run = insertRun(file.id, nodeIds, costUsd);
   for (const nodeId of nodeIds) {
-    setNodeResult(file.id, nodeId, resultOf(run.id, { status: 'queued' }));
+    const stepJobIds = kept.get(nodeId) ?? [];
+    setNodeResult(file.id, nodeId, resultOf(run.id, { status: 'queued', stepJobIds }));
   }
   launch(run.id);
   return { run, costUsd };
@@ -127,8 +142,9 @@ async function executeRun(runId: string): Promise<void> {
       engineEnd.throwIfAborted();
       log.warn('a node could not be run', { runId, nodeId, error });
       const reason = cutText(asLocalError(error).message, MAX_ERROR_CHARS);
-      const jobId = getStudioFile(fileId)?.nodeResults[nodeId]?.jobId ?? null;
-      setNodeResult(fileId, nodeId, resultOf(runId, { status: 'failed', error: reason, jobId }));
+      const done = jobsOf(getStudioFile(fileId)?.nodeResults[nodeId], runId);
+      const failed = { status: 'failed', error: reason, costUsd: spentOn(done) } as const;
+      setNodeResult(fileId, nodeId, resultOf(runId, { ...done, ...failed }));
       const skipped = { status: 'skipped', error: 'Skipped: an earlier node failed' } as const;
       for (const later of nodeIds.slice(at + 1)) {
         setNodeResult(fileId, later, resultOf(runId, skipped));
@@ -153,8 +169,7 @@ async function executeNode(
     setNodeResult(fileId, nodeId, resultOf(runId, result), thumbnailAssetId);
     emit();
   };
-  const { jobId = null, stepJobIds } = jobsOf(file.nodeResults[nodeId], runId);
-  keep({ jobId, ...(stepJobIds && { stepJobIds }) });
+  keep(jobsOf(file.nodeResults[nodeId], runId));
   const current = getStudioFile(fileId) ?? file;
   await runNode({ file: current, runId, node, keep });
 }
@@ -163,4 +178,13 @@ async function executeNode(
 const jobsOf = (
   result: StudioNodeResult | undefined,
   runId: string,
-): Pick<StudioNodeResult, 'jobId' | 'stepJobIds'> => (result?.runId === runId ? result : {});
+): Pick<StudioNodeResult, 'jobId' | 'stepJobIds'> => {
+  const { jobId = null, stepJobIds = [] } = result?.runId === runId ? result : {};
+  return { jobId, stepJobIds };
+};
+
+const spentOn = ({ stepJobIds = [] }: Pick<StudioNodeResult, 'stepJobIds'>): number =>
+  stepJobIds.reduce((sum, id) => {
+    const job = getJob(id);
+    return sum + (job?.status === 'completed' ? job.costUsd : 0);
+  }, 0);

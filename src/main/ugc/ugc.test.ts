@@ -2,7 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { PublicAsset, PublicClip, PublicMediaJob, PublicPersona } from '#common/ugc.ts';
+import type {
+  PublicAsset,
+  PublicClip,
+  PublicMediaJob,
+  PublicPersona,
+  PublicStudioFile,
+} from '#common/ugc.ts';
 import { type ElevenLabsService, startElevenLabs } from '../../../demo/elevenlabs.ts';
 import { type FalService, startFal } from '../../../demo/fal.ts';
 
@@ -142,6 +148,47 @@ test('speech comes from the own account where it has the voice, and from fal els
   expect(await spoken('Rachel')).toBe('fal');
 });
 
+test('a shot that fails at its last step goes on with what was paid for, until it is changed', async () => {
+  const { personas } = await get<{ personas: PublicPersona[] }>('GET', 'ugc/personas');
+  const file = {
+    templateId: 'talking-clip',
+    personaId: personas.find(({ coverUrl }) => coverUrl)?.id,
+  };
+  const { id, graph } = (await get<{ file: PublicStudioFile }>('POST', 'ugc/studio/files', file))
+    .file;
+  const say = (text: string) => {
+    for (const { kind, data } of graph.nodes) {
+      if (kind === 'text' && data.role === 'script') data.text = text;
+      if (kind === 'video') Object.assign(data, { voicePipeline: 'veo-lipsync' });
+    }
+    return get('PATCH', `ugc/studio/files/${id}`, { graph });
+  };
+  const nodeIds = graph.nodes.filter(({ kind }) => kind === 'video').map((node) => node.id);
+  const run = (more = {}) =>
+    get<{ costUsd: number }>('POST', `ugc/studio/files/${id}/runs`, { nodeIds, ...more });
+  const price = async () => (await run({ dryRun: true })).costUsd;
+  const shot = async () =>
+    (await get<{ file: PublicStudioFile }>('GET', `ugc/studio/files/${id}`)).file.nodeResults[
+      nodeIds[0] ?? ''
+    ];
+
+  await say('Low tide is at six.');
+  fal.fail({ on: 'lipsync', status: 403 });
+  await run();
+  await expect.poll(async () => (await shot())?.status, { timeout: 30_000 }).toBe('failed');
+  const paid = (await shot())?.costUsd ?? 0;
+  expect(paid).toBeGreaterThan(0);
+  const rest = await price();
+  await say('High tide is at noon.');
+  expect(await price()).toBeCloseTo(rest + paid);
+  await say('Low tide is at six.');
+  const sent = fal.jobs.length;
+  await run();
+  await expect.poll(async () => (await shot())?.status, { timeout: 30_000 }).toBe('completed');
+  expect(fal.jobs).toHaveLength(sent + 1);
+  expect(await shot()).toMatchObject({ costUsd: expect.closeTo(rest + paid) });
+});
+
 const photo = { kind: 'image', modelId: 'nano-banana', prompt: 'A cup of tea' };
 
 test('a job that fal has taken is asked after until it is done, and never sent twice', async () => {
@@ -158,6 +205,11 @@ test('a job that fal has taken is asked after until it is done, and never sent t
   updateJob(jobId, { status: 'submitted', provider_status_url: '' });
   expect(await runJob(jobId)).toMatchObject({ reason: expect.stringContaining('may have been') });
   expect(fal.jobs).toHaveLength(sent + 1);
+  fal.fail({ on: 'nano-banana', cut: true });
+  const lost = await get<PublicMediaJob>('POST', 'media/jobs', photo);
+  expect(await runJob(lost.jobId)).toMatchObject({
+    reason: expect.stringMatching(/^It isn't known whether fal took this/),
+  });
 });
 
 test('what fal refuses is told in its own words, and a missing key before anything is made', async () => {

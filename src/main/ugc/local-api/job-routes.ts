@@ -10,7 +10,7 @@ import {
   prepareVideoJob,
 } from '#ugc/media-models/prepare.ts';
 import { createJob, listJobs, publicJob } from '../job-records.ts';
-import { requireFalKey, startJob } from '../media-jobs.ts';
+import { falPriceOf, requireFalKey, startJob } from '../media-jobs.ts';
 import { requireFolder } from '../media-library/folders.ts';
 import { accepted, limitOf, type StudioHandlers } from './route-table.ts';
 
@@ -67,8 +67,8 @@ export const jobs: StudioHandlers<typeof mediaJobRoutes> = {
 };
 
 export const jobQuotes: StudioHandlers<Pick<typeof studioQuoteRoutes, 'createJob'>> = {
-  createJob: (given) => {
-    const { kind, model, costUsd } = prepared(requestIn(given));
-    return { kind, modelId: model.id, costUsd };
+  createJob: async (given) => {
+    const job = prepared(requestIn(given));
+    return { kind: job.kind, modelId: job.model.id, costUsd: await falPriceOf([job]) };
   },
 };

@@ -56,13 +56,16 @@ export const localNodeJobContext = (file: StudioFile, quote: boolean): NodeJobCo
     imageOutputUrl: (source, consumer) => imageOutputUrl(file, source, consumer, quote),
   });
 
+/** In the place of an upload, and as different as the pictures are. */
+const placeholderOf = (assetId: string) => `${PLACEHOLDER_IMAGE}?${assetId}`;
+
 /** Pictures that were deleted from the library are left out. */
 export async function personaReferenceUrls(
   { referenceAssetIds }: Persona,
   quote: boolean,
 ): Promise<string[]> {
   const assets = assetsOf(referenceAssetIds.slice(0, MAX_LOOK_IMAGES));
-  if (quote) return assets.map(() => PLACEHOLDER_IMAGE);
+  if (quote) return assets.map(({ id }) => placeholderOf(id));
   const key = await requireFalKey();
   const urls: string[] = [];
   for (const { id } of assets) urls.push(await falUrlFor(id, key));
@@ -78,7 +81,7 @@ async function imageOutputUrl(
   const invalid = (what: string) =>
     new MediaJobError(`${nodeLabel(file.graph, node)}: ${what}`, 'STUDIO_INVALID');
   const uploaded = async (assetId: string) =>
-    quote ? PLACEHOLDER_IMAGE : falUrlFor(assetId, await requireFalKey());
+    quote ? placeholderOf(assetId) : falUrlFor(assetId, await requireFalKey());
   switch (node.kind) {
     case 'image': {
       const assetId = chosenAssetId(node, file.nodeResults[node.id]);

@@ -57,7 +57,7 @@ type StepKey = 'main' | 'tts' | 'video' | 'lipsync';
 /** The address of the first file that each earlier step made. */
 export type StepOutputs = Partial<Record<StepKey, string>>;
 
-type PlanStep = {
+export type PlanStep = {
   key: StepKey;
   /** An output that isn't there yet has a placeholder, so that the step can be checked and priced. */
   build: (outputs: StepOutputs) => PreparedMediaJob;

@@ -223,21 +223,24 @@ function Footnote({ id, kind, data, result }: ResultProps & { data: NodeData }) 
   const missing = useStudioStore(({ edges }) => missingInputs(kind, data, id, edges)[0]);
   const costLabel = useCostLabel();
   const failure = result?.status === 'failed' && result.error;
+  const cost = result?.costUsd !== 0 && costLabel(result);
   if (failure) {
     return (
-      <p title={failure} className="line-clamp-2 min-h-5 pt-1 text-label text-destructive">
-        {failure}
-      </p>
+      <div className="min-h-5 pt-1 text-label">
+        <p title={failure} className="line-clamp-2 text-destructive">
+          {failure}
+        </p>
+        {cost && <p className="text-muted">{cost} used</p>}
+      </div>
     );
   }
   const isLacking = missing && !isBusy(result);
-  const cost = result?.status === 'completed' && result.costUsd !== 0 && costLabel(result);
   return (
     <p
       title={isLacking ? missing : undefined}
       className={cx('h-5 truncate pt-1 text-label', isLacking ? 'text-warning' : 'text-muted')}
     >
-      {isLacking ? missing : cost && `${cost} used`}
+      {isLacking ? missing : result?.status === 'completed' && cost && `${cost} used`}
     </p>
   );
 }
