@@ -70,12 +70,11 @@ const UNHURRIED: ReadonlySet<string> = new Set([
   CLIP_TASK,
 ]);
 
-/** The main process makes it. */
+/** On an owner's machine the main process makes it. */
 async function renderClipOf({ clipId, ownerEmail }: JobPayload): Promise<void> {
-  await ownerStudio()?.ugcRenderClip({
-    clipId: String(clipId),
-    ownerEmail: String(ownerEmail),
-  });
+  const studio = ownerStudio();
+  if (!studio) throw new Error('No studio is here that could make the clip.');
+  await studio.ugcRenderClip({ clipId: String(clipId), ownerEmail: String(ownerEmail) });
 }
 
 export type LocalJobRunner = JobRunner & {
