@@ -215,7 +215,7 @@ function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
     >
       <DataTable
         columns={[
-          { title: 'Name', className: 'max-w-0', cell: (app) => <Competitor app={app} /> },
+          { title: 'Name', className: 'w-full max-w-0', cell: (app) => <Competitor app={app} /> },
           { title: 'Visibility', numeric: true, cell: (app) => wholePct(app.visibilityPct) },
           { title: 'Rank', numeric: true, className: 'w-18 text-muted', cell: (app) => app.rank },
         ]}
@@ -254,7 +254,7 @@ function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly Dashboar
         )}
         {leaderboard.map((app) => (
           <TableRow key={app.key}>
-            <TableCell className="max-w-0">
+            <TableCell className="w-full max-w-0">
               <Competitor app={app} />
             </TableCell>
             {AI_VISIBILITY_MODEL_SLUGS.map((model) => {

@@ -21,7 +21,7 @@ export function DomainStack({ domains }: { domains: readonly string[] }) {
     <span title={all} className="flex items-center gap-1.5">
       {/* Letters alone tell nobody who it is. */}
       {isLocal ? (
-        <span className="max-w-28 truncate text-muted">{first}</span>
+        <span className="max-w-36 truncate text-muted xl:max-w-52">{first}</span>
       ) : (
         <span className="flex -space-x-1">
           {domains.slice(0, SHOWN_ICONS).map((domain) => (
