@@ -48,6 +48,12 @@ export const newestDays = ({ to }: DayWindow, days: number): DayWindow => ({
   to,
 });
 
+/** A period as far as it is known, or whole where nothing of it is. */
+export function knownPartOf(known: DayWindow, period: Period): DayWindow {
+  const asked = daysOf(known, period);
+  return overlapOf(known, asked) ?? asked;
+}
+
 /** As many, directly before. */
 export function daysBefore({ from, to }: DayWindow): DayWindow {
   const days = daysBetween(from, to).length;

@@ -7,7 +7,7 @@ import { readStore } from '#main/databases/store-reader.ts';
 import { SOLD_APPS, type SoldApp } from '#main/datasets/app-store-connect/rows.ts';
 import { getGooglePlayAnalyticsPayload } from '#main/datasets/google-play/analytics.ts';
 import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
-import { compactNumber, dollars, paragraphs } from './figures.ts';
+import { compactNumber, dollars, oldFiguresNote, paragraphs } from './figures.ts';
 import { periodAskedFor } from './intents.ts';
 import { figureText } from './store-figures.ts';
 
@@ -55,7 +55,8 @@ function readCommonDays(period: PeriodQuery): AppFigures[] {
 
 /** Null while nobody has told of these days. */
 export function describeAllApps(prompt: string): string | null {
-  const figures = readCommonDays(periodAskedFor(prompt));
+  const period = periodAskedFor(prompt);
+  const figures = readCommonDays(period);
   const [first] = figures;
   if (!first) return null;
   const days: DayWindow = first.downloads;
@@ -77,5 +78,6 @@ export function describeAllApps(prompt: string): string | null {
       ...rows,
       ...(isShared ? [`| **All** | **${total}** | |`] : []),
     ].join('\n'),
+    !period.from && oldFiguresNote(days.to, false),
   );
 }

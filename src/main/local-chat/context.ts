@@ -335,12 +335,17 @@ const TOP_CAMPAIGNS = 5;
 const LITTLE_SPEND = 20;
 
 function adsPart(app: LocalChatAppContext | null, prompt: string): Part {
-  const { from, to } = resolveAdsAnalyticsWindow(parseAnalyticsTimeRange(prompt));
   const appId = app?.appStoreId ?? app?.packageName ?? null;
-  const payload = getKeywordIntelligencePayload({ appId, level: 'campaign', from, to });
+  const read = (range: Parameters<typeof resolveAdsAnalyticsWindow>[0]) => {
+    const { from, to } = resolveAdsAnalyticsWindow(range);
+    return getKeywordIntelligencePayload({ appId, level: 'campaign', from, to });
+  };
+  const asked = read(parseAnalyticsTimeRange(prompt));
+  const payload = asked.cacheAvailable ? asked : read({});
   if (!payload.cacheAvailable) return { text: null, notes: [] };
   const { currency, totals, rows } = payload;
   const { spend, installs, taps, impressions, roas } = totals;
+  const lastDay = read({ from: payload.to, to: payload.to }).totals;
   const top = rows
     .slice(0, TOP_CAMPAIGNS)
     .map((row) => `${row.name}: spend ${compactNumber(row.spend)}, installs ${row.installs}`);
@@ -369,6 +374,7 @@ function adsPart(app: LocalChatAppContext | null, prompt: string): Part {
       `Taps: ${compactNumber(taps)}`,
       `Impressions: ${compactNumber(impressions)}`,
       `ROAS: ${compactNumber(roas)}`,
+      `On ${payload.to} alone: spend ${amountIn(currency, lastDay.spend)}, installs ${compactNumber(lastDay.installs)}`,
       `Top rows: ${top.join('; ') || 'none'}`,
     ),
     notes,

@@ -1,6 +1,8 @@
 /** How figures stand in answers and in what the model reads. */
 
+import { addDays, isoDaysAgo } from '#common/days.ts';
 import { onFirstUse } from '#common/on-first-use.ts';
+import { MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 
 const compact = onFirstUse(
@@ -31,6 +33,14 @@ export function markdownMetricTable(rows: readonly Row[], isTurkish: boolean): s
   return [head, '| --- | ---: |', ...rows.map(([label, value]) => `| ${label} | ${value} |`)].join(
     '\n',
   );
+}
+
+/** The newest figures may be old ones. */
+export function oldFiguresNote(lastDay: string | undefined, isTurkish: boolean): string | null {
+  if (!lastDay || addDays(lastDay, 1 + MAX_DAYS_BEHIND) >= isoDaysAgo(0)) return null;
+  return isTurkish
+    ? `_Veriler ${lastDay} tarihinde bitiyor. Yenileri için senkronize et._`
+    : `_The figures end on ${lastDay}. Sync again for newer ones._`;
 }
 
 /** Paragraphs, without those that have nothing to say. */

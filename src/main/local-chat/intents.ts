@@ -145,9 +145,12 @@ export const isAnalyticsToolIntent = (text: string): boolean =>
   holds(text, ANALYTICS_PHRASES) ||
   (/\banalytics\b/.test(text) && holds(text, ANALYTICS_COMPANY));
 
+/** Each store has its own word for them. */
+const DOWNLOADS = /\b(?:downloads?|installs?|indirme\w*|kurulum\w*)\b/;
+
 const FIGURES = {
-  downloads: /\b(?:downloads?|indirme\w*)\b/,
-  installs: /\b(?:installs?|kurulum\w*)\b/,
+  downloads: DOWNLOADS,
+  installs: DOWNLOADS,
   proceeds: /\bproceeds\b/,
   impressions: /\b(?:impressions?|gosterim\w*)\b/,
   pageViews: /\b(?:page views?|goruntulenme\w*)\b/,

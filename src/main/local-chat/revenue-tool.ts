@@ -14,6 +14,7 @@ import {
   compactNumber,
   dollars,
   markdownMetricTable,
+  oldFiguresNote,
   paragraphs,
   percent,
   type Row,
@@ -92,7 +93,11 @@ export function runRevenueSummaryTool(
     normalizeIntentText(prompt),
   );
   if (isOfStarts && !found.subscriptions) return null;
-  return formatRevenueToolAnswer(prompt, app?.appName ?? null, found);
+  const { to } = found.revenueCat ?? found.subscriptions ?? {};
+  return paragraphs(
+    formatRevenueToolAnswer(prompt, app?.appName ?? null, found),
+    !period.from && oldFiguresNote(to, prefersTurkish(prompt)),
+  );
 }
 
 /** Where the App Store doesn't count them, RevenueCat does. */

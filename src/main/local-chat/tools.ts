@@ -18,7 +18,13 @@ import {
 import { readKeywordRanks } from '#main/lookups/keyword-tracker.ts';
 import { getOwnedReviewsPayload } from '#main/lookups/owned-reviews.ts';
 import { describeAllApps } from './all-apps.ts';
-import { amountIn, compactNumber, markdownMetricTable, paragraphs } from './figures.ts';
+import {
+  amountIn,
+  compactNumber,
+  markdownMetricTable,
+  oldFiguresNote,
+  paragraphs,
+} from './figures.ts';
 import {
   figuresNamedIn,
   isLocalOverviewIntent,
@@ -63,16 +69,21 @@ const readStoreSections = (app: LocalChatAppContext, period: PeriodQuery): Store
   ...(app.packageName ? readGooglePlaySections(app.packageName, period) : []),
 ];
 
+const isUnknown = (value: string) => value === compactNumber(null);
+
 /**
- * Of the days that are asked for; `others` are the newest of stores that don't know those. Nothing passes for
- * the answer to another day.
+ * Of the days that are asked for; `others` are the newest of stores that don't know all of those. Nothing
+ * passes for the answer to another day.
  */
 export function readAskedSections(app: LocalChatAppContext, prompt: string) {
   const period = periodAskedFor(prompt);
   const sections = readStoreSections(app, period);
-  const titles = sections.map(({ title }) => title);
+  const whole = sections.filter(({ figures }) => !figures.some(([, value]) => isUnknown(value)));
   const newest = period.from ? readStoreSections(app, {}) : [];
-  return { sections, others: newest.filter(({ title }) => !titles.includes(title)) };
+  return {
+    sections,
+    others: newest.filter(({ title }) => !whole.some((one) => one.title === title)),
+  };
 }
 
 const EARLY_STAGE_BELOW = 50;
@@ -80,12 +91,12 @@ const EARLY_STAGE_BELOW = 50;
 function runAnalyticsSummaryTool(app: App, prompt: string): string | null {
   if (!app) return describeAllApps(prompt);
   const { sections, others } = readAskedSections(app, prompt);
-  if (others.some(({ newcomers }) => newcomers !== null)) return null;
+  const isTold = ({ title }: StoreSection) => sections.some((one) => one.title === title);
+  if (others.some((other) => other.newcomers !== null && !isTold(other))) return null;
   if (sections.length === 0) return `No local analytics cache found for ${app.appName}.`;
   const asked: readonly string[] = figuresNamedIn(normalizeIntentText(prompt));
-  const isUnknown = ({ figures }: StoreSection) =>
-    figures.some(([name, value]) => asked.includes(name) && value === compactNumber(null));
-  if (sections.some(isUnknown)) return null;
+  const figures = sections.flatMap((section) => section.figures);
+  if (figures.some(([name, value]) => asked.includes(name) && isUnknown(value))) return null;
   const isTurkish = prefersTurkish(prompt);
   const isOverview = isLocalOverviewIntent(normalizeIntentText(prompt));
   const newcomers = sections.find((section) => section.newcomers !== null)?.newcomers;
@@ -97,6 +108,7 @@ function runAnalyticsSummaryTool(app: App, prompt: string): string | null {
     isOverview && headline,
     ...sections.map((section) => sectionInAnswer(section, isTurkish)),
     analyticsWindowNote(sections[0], prompt),
+    !periodAskedFor(prompt).from && oldFiguresNote(sections[0]?.to, isTurkish),
     isEarly && EARLY_STAGE[isTurkish ? 1 : 0],
   );
 }
@@ -264,6 +276,7 @@ function runAdsSummaryTool(app: App, prompt: string): string | null {
   return paragraphs(
     `Apple Ads local campaign cache (${label}: ${from} to ${to}):`,
     `${figuresOf(totals).replace('spend', 'Spend')}.`,
+    !range.from && oldFiguresNote(to, false),
     campaigns.length > 0 ? `Top campaigns:\n\n${campaigns.join('\n')}` : 'No campaign rows found.',
     range.allTime &&
       (label === 'all cached data'

@@ -2,7 +2,7 @@
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import { addDays } from '#common/days.ts';
-import { daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
+import { knownPartOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
@@ -20,8 +20,7 @@ export function getSubscriptionMetricsPayload({
   const found = readStore('app_store_connect', (store) => {
     if (!store.has(TABLE)) return null;
     const known = knownDaysIn(store, TABLE);
-    const asked = known && daysOf(known, periodOf(query));
-    const days = known && asked && (overlapOf(known, asked) ?? asked);
+    const days = known && knownPartOf(known, periodOf(query));
     const rows = days
       ? store.all<AscSubscriptionDailyRow>(
           `SELECT * FROM ${TABLE}

@@ -3,6 +3,7 @@
 import type { KeywordIntelligencePayload, KeywordIntelligenceQuery } from '#bridge/revenue.ts';
 import type { AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
+import { knownPartOf } from '#common/periods.ts';
 import {
   buildProfitabilityInsights,
   DEFAULT_MIN_SPEND,
@@ -52,8 +53,11 @@ export function resolveAdsAnalyticsWindow(
   query: WindowQuery & { allTime?: boolean },
 ): AnalyticsWindow {
   const window = resolveAdsQueryWindow(query);
-  if (query.from && query.to) return { ...window, label: 'custom range' };
-  const range = query.allTime ? getAdsAnalyticsCacheRange() : null;
+  const stored = query.from || query.allTime ? getAdsAnalyticsCacheRange() : null;
+  if (query.from && query.to) {
+    return { ...(stored ? knownPartOf(stored, window) : window), label: 'custom range' };
+  }
+  const range = query.allTime ? stored : null;
   if (range) return { ...range, label: 'all cached data' };
   return { ...window, label: `last ${daysOf(query)} days` };
 }

@@ -16,6 +16,7 @@ import { missingDaysIn } from '#common/missing-days.ts';
 import {
   daysOf,
   daysToRead,
+  knownPartOf,
   type Period,
   type PeriodQuery,
   periodOf,
@@ -168,7 +169,7 @@ export function getPlayVitalsPayload({ packageName, ...query }: PackageQuery): P
   const found = readStore('google_play', (store) => {
     const known = knownDaysIn(store, VITALS, { package_name: packageName });
     if (!known) return null;
-    const days = daysOf(known, periodOf(query));
+    const days = knownPartOf(known, periodOf(query));
     const series = store.all<PlayVitalsPayload['series'][number]>(
       `SELECT metric_date, crash_rate, user_perceived_crash_rate, anr_rate,
          user_perceived_anr_rate, distinct_users
