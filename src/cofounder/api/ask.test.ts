@@ -419,13 +419,13 @@ test('an editor of the team is offered no change of what only its administrators
   await client.from('cofounder_preferences').insert(preferences);
   const isOffered = async (asked: typeof role) => {
     role = asked;
-    await ask('Set your autopilot to level 4');
-    const names = models.conversations.at(-1)?.tools.map(({ name }) => name);
+    await ask('Set your autopilot to level 4 and warn me when the runway falls below 6 months');
+    const names = models.conversations.at(-1)?.tools.map(({ name }) => name) ?? [];
     expect(names).toContain('track_keyword');
-    return names?.includes('update_preferences');
+    return ['update_preferences', 'set_finance_thresholds'].map((name) => names.includes(name));
   };
-  expect(await isOffered('editor')).toBe(false);
-  expect(await isOffered('admin')).toBe(true);
+  expect(await isOffered('editor')).toEqual([false, false]);
+  expect(await isOffered('admin')).toEqual([true, true]);
 });
 
 test('what no owner started changes nothing by itself', async () => {

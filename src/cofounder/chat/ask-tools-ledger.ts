@@ -172,7 +172,10 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     }),
 
     set_finance_thresholds: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({
+        writes: 'memory',
+        like: { method: 'PUT', path: '/cofounder/preferences' },
+      }),
       description:
         'Sets when the owner is warned about money, as in "warn me if runway drops below six months".',
       inputSchema: z.object({

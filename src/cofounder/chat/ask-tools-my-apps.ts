@@ -186,7 +186,10 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_competitors_remove: tool({
-      metadata: rights({ writes: 'undoable' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Stop watching a competitor, and delete all that was noted of it',
+      }),
       description: 'Takes a competitor off the watch list of an app.',
       inputSchema: z.object({
         app_id: anyAppInput,

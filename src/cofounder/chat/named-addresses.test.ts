@@ -83,6 +83,8 @@ test.each([
   ['github.com/ida/tidewatch', 'https://github.com/evil/3', false],
   ['bit.ly/3xTide', 'https://bit.ly/4', false],
   ['ida@mail.example', 'https://mail.example/4', false],
+  ['a.example, a.example/1 and b.example', 'https://a.example/1', true],
+  ['evil.example/1, evil.example/2 and a.evil.example/3', 'https://evil.example/1', false],
 ])('who names %s has named %s: %s', (named, url, isNamed) => {
   expect(isNamedByOwner(url, [owner(`Look at ${named}, please`)])).toBe(isNamed);
 });

@@ -18,10 +18,19 @@ export function isNamedAddress(url: string, messages: readonly ModelMessage[]): 
   );
 }
 
+/** More pages of one site stand in a text that somebody else wrote to the owner. */
+const MAX_TYPED = 2;
+
 /** Whether the owner named this very page. Others of its host may be anybody's, as on GitHub. */
 export function isNamedByOwner(url: string, messages: readonly ModelMessage[]): boolean {
   const wanted = plain(url);
-  return messages.some(({ role, content }) => role === 'user' && addressesIn(content).has(wanted));
+  const site = siteOf(url);
+  return messages.some(({ role, content }) => {
+    if (role !== 'user') return false;
+    const named = addressesIn(content);
+    const ofSite = [...named].filter((address) => siteOf(address) === site);
+    return named.has(wanted) && ofSite.length <= MAX_TYPED;
+  });
 }
 
 /** Whether the page is part of the site, which may lie in a folder of somebody else's host. */
@@ -99,5 +108,5 @@ function addressesIn(value: unknown): Set<string> {
 /** Without what says nothing about the page. */
 function plain(address: string): string {
   const [, host = '', rest = ''] = /^(?:https?:\/\/)?(?:www\.)?([^/?#]*)(.*)$/i.exec(address) ?? [];
-  return host.toLowerCase() + rest.replace(/#.*$/, '').replace(/[/.,;:!?)\]}*_]+$/, '');
+  return host.toLowerCase() + (rest.split('#', 1)[0] ?? '').replace(/[/.,;:!?)\]}*_]+$/, '');
 }

@@ -43,12 +43,15 @@ async function ownSite(ownerEmail: string): Promise<string> {
   return (!company?.draftedFields.includes('website') && company?.website) || '';
 }
 
-/** For one turn. */
-export function buildExaSearchTools({ ownerEmail }: { ownerEmail: string }) {
+type Turn = { ownerEmail: string; autonomous?: object | undefined };
+
+/** For one turn. What stands as a question in one that no owner started may come from anywhere. */
+export function buildExaSearchTools({ ownerEmail, autonomous }: Turn) {
   /** By the site that a search found; those that only stand in texts have no name here. */
   const opened = new Map<string, Set<string>>();
   const mayOpen = async (url: string, messages: readonly ModelMessage[]): Promise<boolean> => {
-    if (isNamedByOwner(url, messages) || isPageOf(url, await ownSite(ownerEmail))) return true;
+    if (!autonomous && isNamedByOwner(url, messages)) return true;
+    if (isPageOf(url, await ownSite(ownerEmail))) return true;
     const site = isFoundBySearch(url, messages) ? siteOf(url) : '';
     const pages = opened.getOrInsertComputed(site, () => new Set());
     if (pages.size < MAX_PAGES_OF_STRANGERS) pages.add(url);

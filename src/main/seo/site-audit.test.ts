@@ -214,6 +214,12 @@ test.each<[string, (place: number) => string]>([
   expect(performance.now() - start).toBeLessThan(2500);
 });
 
+test('a comment that ends in a separator of lines keeps no crawler busy', () => {
+  const start = performance.now();
+  parseRobotsDisallow(`${'#'.repeat(500_000)}\u2028a`);
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
 test.each([
   ['HTTPS://User:x@A.example', 'https://a.example/'],
   ['/b?utm_source=x&q=1#top', 'https://a.example/b?q=1'],

@@ -26,8 +26,8 @@ export function parseRobotsDisallow(text: string): Robots {
   let applies = false;
   let patternChars = 0;
   for (const line of text.slice(0, MAX_CHARS).split(/\r\n|\r|\n/)) {
-    const [, name = '', written = ''] =
-      /^([^:]*):(.*)$/.exec(line.replace(/#.*$/, '').trim()) ?? [];
+    const [said = ''] = line.split('#', 1);
+    const [, name = '', written = ''] = /^([^:]*):(.*)$/.exec(said.trim()) ?? [];
     const field = name.trim().toLowerCase();
     const value = written.trim();
     if (!field) continue;
