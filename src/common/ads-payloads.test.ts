@@ -54,6 +54,12 @@ test.each([
   expect(insights(row).rows[0]?.ttr).toBe(ttr);
 });
 
+test('a click costs the same in the rows and in their totals', () => {
+  const row = { campaign_id: 'a', spend: 10, clicks: 25, inline_link_clicks: 20, cpc: '0.4' };
+  const { rows, totals } = insights(row);
+  expect([rows[0]?.avgCpt, totals.avgCpt]).toEqual([0.5, 0.5]);
+});
+
 test('partner rows and rows without a name are read too', () => {
   const row = {
     platformCampaignId: 7,

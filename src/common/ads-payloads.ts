@@ -284,7 +284,8 @@ function mapMetaInsightRow(
     taps,
     impressions,
     avgCpa: per(spend, installs),
-    avgCpt: numberOf(row.cpc) || per(spend, taps) || null,
+    // Meta's own price is that of all clicks, of which those above are only a part.
+    avgCpt: (per(spend, taps) ?? numberOf(row.cpc)) || null,
     avgCpm: numberOf(row.cpm) || per(spend * 1000, impressions) || null,
     // Meta's own rate is a percentage, and counts other clicks than those above.
     ttr: (per(taps, impressions) ?? numberOf(row.ctr) / 100) || null,

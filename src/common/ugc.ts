@@ -85,6 +85,8 @@ export type PublicNodeResult = {
   outputs: NodeOutput[];
   /** The clip that it handed to review. */
   clipId: string | null;
+  /** Whose clip that is. */
+  clipPersonaId: string | null;
   costUsd: number;
   error: string | null;
   /** While it runs: since when. */

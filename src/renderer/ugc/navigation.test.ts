@@ -1,8 +1,15 @@
 import { expect, test } from 'vitest';
-import { parseUgcPath, studioFileHref, UGC_CREATORS_HREF, UGC_STUDIO_HREF } from './navigation.tsx';
+import {
+  creatorHref,
+  parseUgcPath,
+  studioFileHref,
+  UGC_CREATORS_HREF,
+  UGC_STUDIO_HREF,
+} from './navigation.tsx';
 
 test.each([
   [UGC_CREATORS_HREF, { section: 'creators' }],
+  [creatorHref('a b'), { section: 'creators', personaId: 'a b' }],
   ['/dashboard/ugc', { section: 'creators' }],
   ['/dashboard/ugc/other', { section: 'creators' }],
   [UGC_STUDIO_HREF, { section: 'studio' }],

@@ -5,6 +5,8 @@ import { parseSocialMediaPath, type SocialNavTarget } from '#renderer/social/nav
 
 export type UgcNavTarget = {
   section: 'creators' | 'studio' | 'studio-file';
+  /** Of `creators`: the one that is shown first. */
+  personaId?: string;
   /** Of `studio-file`. */
   fileId?: string;
   /** The Final edit whose first shot is shown. */
@@ -14,6 +16,8 @@ export type UgcNavTarget = {
 const UGC_PREFIX = '/dashboard/ugc';
 
 export const UGC_CREATORS_HREF = `${UGC_PREFIX}/creators`;
+export const creatorHref = (personaId: string): string =>
+  `${UGC_CREATORS_HREF}?${new URLSearchParams({ persona: personaId })}`;
 export const UGC_STUDIO_HREF = `${UGC_PREFIX}/studio`;
 export const studioFileHref = (fileId: string, editId?: string): string =>
   `${UGC_STUDIO_HREF}/${encodeURIComponent(fileId)}${editId ? `?${new URLSearchParams({ edit: editId })}` : ''}`;
@@ -23,9 +27,13 @@ export function parseUgcPath(path: string): UgcNavTarget | null {
   const [place = '', query] = path.split('?');
   if (place !== UGC_PREFIX && !place.startsWith(`${UGC_PREFIX}/`)) return null;
   const [segment, fileId] = place.slice(UGC_PREFIX.length + 1).split('/');
-  if (segment !== 'studio') return { section: 'creators' };
+  const asked = new URLSearchParams(query);
+  if (segment !== 'studio') {
+    const personaId = asked.get('persona');
+    return { section: 'creators', ...(personaId && { personaId }) };
+  }
   if (!fileId) return { section: 'studio' };
-  const editId = new URLSearchParams(query).get('edit');
+  const editId = asked.get('edit');
   return {
     section: 'studio-file',
     fileId: decodeURIComponent(fileId),

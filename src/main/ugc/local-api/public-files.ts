@@ -13,6 +13,7 @@ import type {
   UploadEntry,
 } from '#common/ugc.ts';
 import type { UgcClip } from '#common/ugc-clip.ts';
+import { getClip } from '../clip-records.ts';
 import { assetsOf, assetUrl, getAsset } from '../media-library/assets.ts';
 import { getPersona } from '../persona-records.ts';
 import { activeRunId } from '../run-records.ts';
@@ -61,6 +62,7 @@ const publicNodeResult = (result: StudioNodeResult): PublicNodeResult => ({
     mimeType: asset.mimeType,
   })),
   clipId: result.clipId ?? null,
+  clipPersonaId: getClip(result.clipId ?? '')?.personaId ?? null,
   costUsd: result.costUsd ?? 0,
   error: result.error ?? null,
   updatedAt: result.updatedAt,

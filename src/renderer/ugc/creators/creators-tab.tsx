@@ -12,6 +12,7 @@ import { EmptyState, Status } from '#renderer/ui/states.tsx';
 import { PersonaPortrait } from '../creator-lock/portrait.tsx';
 import { UgcBalance, UgcModeSwitch } from '../data/mode.tsx';
 import { usePersonas, useWaitingClips } from '../data/queries.ts';
+import { useUgcNav } from '../navigation.tsx';
 import { CreatorLibraryDialog } from '../new-creator/creator-library.tsx';
 import { PersonaDialog } from '../new-creator/persona-dialog.tsx';
 import { ArchivedPersona } from './archived-persona.tsx';
@@ -19,6 +20,7 @@ import { PersonaDetail } from './persona-detail.tsx';
 
 export function UgcTab() {
   const personas = usePersonas();
+  const { personaId } = useUgcNav().nav;
   /** As it was then: a creator archived since leaves the list, one brought back returns to it. */
   const [picked, setPicked] = useState<PublicPersona | null>(null);
   const [isBrowsing, setBrowsing] = useState(false);
@@ -57,7 +59,14 @@ export function UgcTab() {
           />
         }
       >
-        {(all) => <Personas all={all} picked={picked} onPick={setPicked} onNew={browse} />}
+        {(all) => (
+          <Personas
+            all={all}
+            picked={picked ?? all.find(({ id }) => id === personaId) ?? null}
+            onPick={setPicked}
+            onNew={browse}
+          />
+        )}
       </QueryView>
       <CreatorLibraryDialog
         open={isBrowsing}

@@ -8,6 +8,7 @@ import {
   type XYPosition,
 } from '@xyflow/react';
 import { useEffect, useRef, useState } from 'react';
+import { PORT_TABLE } from '#common/studio-graph.ts';
 import type { PublicStudioFile } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
@@ -18,6 +19,7 @@ import { saveStudioGraph, useStudioMutations } from '../../data/studio-files.ts'
 import { UGC_STUDIO_HREF, useUgcNav } from '../../navigation.tsx';
 import type { StudioNode } from '../editor-store/canvas-graph.ts';
 import { inputPortsFor, outputPortsFor } from '../editor-store/ports.ts';
+import { orderedShotNodes } from '../editor-store/shots.ts';
 import { useStudioStore } from '../editor-store/store.ts';
 import { Inspector } from '../inspector.tsx';
 import { runnableIdsOf, useRunQuote } from '../run-quote.ts';
@@ -144,10 +146,10 @@ function useShownShot(): void {
   useEffect(() => {
     if (!editId || !isReady) return;
     const { nodes, edges, selectOnly } = useStudioStore.getState();
-    const isFed = (id: string) =>
-      edges.some(({ source, target }) => source === id && target === editId);
-    const shots = nodes.filter(({ id }) => isFed(id));
-    const shot = shots.find(({ type }) => type === 'video') ?? shots[0];
+    const edit = nodes.find(({ id }) => id === editId);
+    const shots = edit ? orderedShotNodes(edit.id, edit.data, nodes, edges) : [];
+    // An app's own pictures can't be made anew.
+    const shot = shots.find(({ type }) => PORT_TABLE[type].executable) ?? shots[0];
     if (!shot) return;
     selectOnly(shot.id);
     void fitView({ nodes: [shot], maxZoom: 1 });

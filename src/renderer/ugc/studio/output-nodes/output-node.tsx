@@ -1,21 +1,24 @@
 import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
-import { UGC_CREATORS_HREF, UgcLink } from '../../navigation.tsx';
+import { creatorHref, UGC_CREATORS_HREF, UgcLink } from '../../navigation.tsx';
 import { editNode } from '../editor-store/store.ts';
 import { CardText } from '../fields.tsx';
 import { type NodeCardProps, StudioNodeShell, useNodeResult } from '../node-shell/shell.tsx';
 import type { NodeSettingsProps } from '../node-view.ts';
 
 export function OutputNode({ id, data, selected }: NodeCardProps<'output'>) {
-  const isSent = Boolean(useNodeResult(id)?.clipId);
+  const { clipId, clipPersonaId } = useNodeResult(id) ?? {};
   return (
     <StudioNodeShell
       kind="output"
       {...{ id, data, selected }}
       foot={
-        isSent ? (
+        clipId ? (
           <>
             In the review queue.{' '}
-            <UgcLink href={UGC_CREATORS_HREF} className="nodrag text-info hover:underline">
+            <UgcLink
+              href={clipPersonaId ? creatorHref(clipPersonaId) : UGC_CREATORS_HREF}
+              className="nodrag text-info hover:underline"
+            >
               Approve in UGC
             </UgcLink>
           </>
