@@ -1453,6 +1453,7 @@ export type DatabaseSchema = {
         follow_up_run_id: string | null;
         import_batch_id: string | null;
         embedding: string | null;
+        is_indexed: boolean;
         created_at: string;
         words: string | null;
       },
@@ -1480,6 +1481,7 @@ export type DatabaseSchema = {
         before_import: unknown;
         embedding: string | null;
         is_suggestion: boolean;
+        is_indexed: boolean;
         created_at: string;
         updated_at: string;
         words: string | null;
@@ -3281,6 +3283,10 @@ export type DatabaseSchema = {
     increment_agent_template_use_count: {
       Args: { p_template_id: string | null };
       Returns: null;
+    };
+    index_memories: {
+      Args: { memories: number | null };
+      Returns: boolean | null;
     };
     install_cofounder_agent: {
       Args: { p_owner_email: string | null; p_replaced: string[] | null; p_install: unknown };

@@ -38,6 +38,7 @@ import type { ConnectorImportResult } from '../connector-import.ts';
 import { createConnectorRefresher } from '../connector-refresher.ts';
 import { createFiguresImport } from '../figures-import.ts';
 import { createLocalJobRunner, type LocalJob, type LocalJobRunner } from '../job-runner.ts';
+import { startMemoryIndex } from '../memory-index.ts';
 import { seedLocalOwner } from '../owner-seed.ts';
 import { createLocalScheduler } from '../scheduler.ts';
 import { createSyncRecords } from '../sync-records.ts';
@@ -118,10 +119,12 @@ export async function startLocalCofounder(
     optional('the time of the next briefing', undefined, scheduler.tellNextBrief()),
   );
   const server = createAdaptorServer({ fetch });
+  const stopMemoryIndex = startMemoryIndex(db);
   const close = async () => {
     scheduler.stop();
     jobs.close();
     await stopTelegram();
+    await stopMemoryIndex();
     await stopListening(server);
     await figures.stop();
     await runningWorkDone(FINISHING_MS);
