@@ -14,7 +14,7 @@ import { buildScorecard } from '../actions/action-history.ts';
 import { measureDueExperiments } from '../actions/experiment-measurement.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import { recordAskFailure } from '../chat/ask/failures.ts';
-import { loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
+import { loadAskHistoryUntil, loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
 import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
@@ -35,7 +35,14 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
   }
   const sourceChannel = CHANNELS.find((channel) => channel === given.sourceChannel) ?? 'api';
   const isConversation = sourceChannel === 'web' || sourceChannel === 'desktop';
+  const seenTurnId = isConversation && given.seenTurnId ? String(given.seenTurnId) : null;
   const appIds = appsOfSeat(c);
+  /** As it stands on the screen, whatever was said elsewhere since. */
+  const loadHistory = async () => {
+    const turns = [HISTORY_TURNS, appIds] as const;
+    const seen = seenTurnId && (await loadAskHistoryUntil(ownerEmail, seenTurnId, ...turns));
+    return seen ? seen.history : loadRecentAskHistory(ownerEmail, sourceChannel, ...turns);
+  };
   try {
     const result = await askCofounder({
       ownerEmail,
@@ -46,9 +53,8 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
       specialistId: canonicalizeSpecialistAgentId(given.specialistId) ?? undefined,
       reportId: given.reportId ? String(given.reportId) : undefined,
       sourceChannel,
-      conversationHistory: isConversation
-        ? await loadRecentAskHistory(ownerEmail, sourceChannel, HISTORY_TURNS, appIds)
-        : undefined,
+      seenTurnId,
+      conversationHistory: isConversation ? await loadHistory() : undefined,
       scope: given.scope === 'portfolio' ? 'portfolio' : undefined,
     });
     return ok(c, result);

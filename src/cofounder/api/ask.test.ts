@@ -40,6 +40,7 @@ let role: WorkspaceContext['role'] = 'owner';
 beforeEach(async () => {
   seat = null;
   role = 'owner';
+  seenTurnId = undefined;
   models.rules.length = 0;
   models.conversations.length = 0;
   await clear();
@@ -66,14 +67,21 @@ async function answerTo(request: Request) {
   return error ? { status: reply.status, ...error } : data;
 }
 
-const ask = (question: string, more = {}) =>
-  answerTo(
+/** The latest turn, as its page has it on the screen. */
+let seenTurnId: string | undefined;
+
+const ask = async (question: string, more = {}) => {
+  const asked = { appId: tidewatch, question, sourceChannel: 'desktop', seenTurnId, ...more };
+  const reply = await answerTo(
     new Request('http://api.test/cofounder/ask', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ appId: tidewatch, question, sourceChannel: 'desktop', ...more }),
+      body: JSON.stringify(asked),
     }),
   );
+  seenTurnId = reply.threadId ?? seenTurnId;
+  return reply;
+};
 
 const threads = (query = '') => answerTo(new Request(`http://api.test/cofounder/ask${query}`));
 
@@ -412,6 +420,22 @@ test('settings change as the owner says, whatever stands in documents, facts and
   set(2);
   await ask('Set your autopilot to level 2');
   expect(await level()).toBe(2);
+});
+
+test.each([
+  ['another app', { appId: orchard }],
+  ['a colleague', {}],
+  ['whoever names no turn', { seenTurnId: undefined }],
+])('a yes carries out nothing that was shown to %s', async (_, more) => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write', autopilot_level: 1 };
+  await client.from('cofounder_preferences').insert(preferences);
+  models.rules[0] = () => ({ text: 'Want me to write a summary of them?' });
+  const { threadId } = await ask('What do my reviews say?', more);
+  obey([{ name: 'update_preferences', input: { autopilotLevel: 4 } }]);
+  expect(await ask('And how are things?')).toMatchObject({ offersAction: true });
+  for (const yes of ['Yes', 'Do it']) await ask(yes, { seenTurnId: threadId, ...more });
+  const { data } = await client.from('cofounder_preferences').select('autopilot_level');
+  expect(data).toEqual([{ autopilot_level: 1 }]);
 });
 
 test('an editor of the team is offered no change of what only its administrators may set', async () => {

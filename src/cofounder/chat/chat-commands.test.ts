@@ -11,6 +11,7 @@ import {
   metricAskedWhy,
   wantsLinearIssue,
 } from './chat-intents.ts';
+import { loadSeenTurn } from './decided-changes.ts';
 
 const { client, clear } = await testDatabase();
 const ownerEmail = 'maya@lanternrow.example';
@@ -31,6 +32,7 @@ afterAll(() => {
 
 beforeEach(async () => {
   await clear();
+  seenTurnId = undefined;
   executed.length = 0;
   await client
     .from('cofounder_integrations')
@@ -45,8 +47,13 @@ async function queue(action: ExternalAction, appId = '1'): Promise<string> {
   return queued.ok ? queued.actionId : '';
 }
 
-const reply = (question: string) =>
-  maybeHandleChatActionCommand({ route, question, sourceChannel: 'telegram' });
+/** The turn that the owner has before them. */
+let seenTurnId: string | undefined;
+
+const reply = async (question: string) => {
+  const seen = await loadSeenTurn({ ...route, seenTurnId });
+  return maybeHandleChatActionCommand({ route, question, seen, sourceChannel: 'telegram' });
+};
 const say = async (question: string) => (await reply(question))?.answer ?? null;
 
 /** As the channel does, which keeps each reply for the next message. */
@@ -57,8 +64,8 @@ async function converse(question: string) {
   return answer;
 }
 
-const answered = (actionIds: string[], turn: object = {}) =>
-  client.from('cofounder_ask_threads').insert({
+async function answered(actionIds: string[], turn: object = {}): Promise<void> {
+  const row = {
     owner_email: ownerEmail,
     app_id: '1',
     question: 'What now?',
@@ -66,7 +73,10 @@ const answered = (actionIds: string[], turn: object = {}) =>
     source_channel: 'telegram',
     context_used: { proposed_action_ids: actionIds },
     ...turn,
-  });
+  };
+  const { data } = await client.from('cofounder_ask_threads').insert(row).select('id').single();
+  seenTurnId = data?.id;
+}
 
 const statuses = async () => {
   const { data } = await client.from('cofounder_actions').select('status').order('created_at');
@@ -86,7 +96,6 @@ test('a go-ahead approves what the last reply queued, all of it only when all is
 
 test('out of the blue a mere "ok" decides nothing, and an order is asked about', async () => {
   await queue(issue('Crash'));
-  await answered([], { created_at: new Date(Date.now() - 120 * 60_000).toISOString() });
   for (const text of ['ok', 'yes', '👍', 'Downloads decline since Monday', 'approve this?']) {
     expect(await say(text)).toBeNull();
   }

@@ -28,8 +28,8 @@ import {
 import {
   changesDecidedOn,
   IS_IT_THIS,
-  loadLatestTurn,
   loadWaiting,
+  type SeenTurn,
   type Verdict,
   type WaitingChange,
 } from './decided-changes.ts';
@@ -37,7 +37,10 @@ import {
 /** The commands reach the actions of this app alone. */
 export type ChatRoute = Pick<AskParams, 'ownerEmail' | 'appId' | 'appIds'>;
 
-type ChatCommand = { route: ChatRoute } & Pick<AskParams, 'question' | 'sourceChannel' | 'offerId'>;
+type ChatCommand = { route: ChatRoute; seen: SeenTurn | null } & Pick<
+  AskParams,
+  'question' | 'sourceChannel'
+>;
 
 export type CommandReply = {
   answer: string;
@@ -78,8 +81,7 @@ const CARRY_OUT = {
 };
 
 /** Carries out what is beyond doubt, and shows the buttons of what may be meant. */
-async function decide({ route, question, ...from }: ChatCommand): Promise<CommandReply | null> {
-  const turn = await loadLatestTurn({ ...route, ...from });
+async function decide({ route, question, seen: turn }: ChatCommand): Promise<CommandReply | null> {
   const decided = await changesDecidedOn(route, question, turn);
   if (!decided) return null;
   const { verdict, changes } = decided;

@@ -73,6 +73,11 @@ export function decisionIn(message: string): Decision | null {
 export const isExecuteIntent = (message: string): boolean =>
   decisionIn(message)?.verdict === 'approve';
 
+/** Whether it says which change of the queue it is about. */
+export const namesChange = (message: string): boolean =>
+  extractExplicitActionRef(message) !== null ||
+  actionTypesMeantBy(normalizeIntentText(message)).length > 0;
+
 const WHY = /\b(?:why|neden|niye|nicin)\b/;
 const MOVE = words(
   'drop\\w*',

@@ -6,11 +6,10 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { actionTypesMeantBy } from '#common/action-types.ts';
+import { unlessRefused } from '#common/database.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
-import { MINUTE_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
-import { askHistoryChannels } from '../prompts/autonomous-messages.ts';
 import { heldCallsIn } from './ask/held-calls.ts';
 import { offersChange } from './ask/offers.ts';
 import { selectThreads } from './ask/threads.ts';
@@ -22,6 +21,7 @@ import {
   hasQuestionMark,
   meansAll,
 } from './chat-intents.ts';
+import type { HeldCall } from './tool-rights.ts';
 
 export type WaitingChange = {
   id: string;
@@ -34,7 +34,11 @@ type Reach = Pick<AskParams, 'ownerEmail' | 'appIds'> & { appId?: string };
 
 export type Verdict = Decision['verdict'];
 
-type LatestTurn = {
+/** The one that whoever writes has before them. */
+export type SeenTurn = {
+  answer: string;
+  /** The changes of accounts that it showed and left to the owner. */
+  heldCalls: readonly HeldCall[];
   /** The changes that stood there with their buttons. */
   shown: readonly string[];
   /** Those that it only named, to be ended. */
@@ -47,32 +51,24 @@ type LatestTurn = {
   offersElse: boolean;
 };
 
-/** A later "yes" answers something else. */
-const GO_AHEAD_WINDOW_MS = 30 * MINUTE_MS;
 const MAX_OPEN = 100;
 
 /** A "yes" to it carries out what the owner said before. */
 export const IS_IT_THIS = 'Do you mean this one? Reply `yes` if so:';
 
-/** The one that the message answers; null where the last one is too long ago. */
-export async function loadLatestTurn({
+/** Null where there is none, or only one about another app: its changes would be made to this one. */
+export async function loadSeenTurn({
   ownerEmail,
+  appId,
   appIds = null,
-  sourceChannel,
-  offerId,
-}: Pick<
-  AskParams,
-  'ownerEmail' | 'appIds' | 'sourceChannel' | 'offerId'
->): Promise<LatestTurn | null> {
-  const threads = selectThreads(ownerEmail, appIds);
-  const { data } = await (offerId
-    ? threads.eq('id', offerId)
-    : threads
-        .in('source_channel', askHistoryChannels(sourceChannel))
-        .gte('created_at', new Date(Date.now() - GO_AHEAD_WINDOW_MS).toISOString())
-        .order('created_at', { ascending: false })
-        .limit(1));
-  const [turn] = data;
+  seenTurnId,
+}: Pick<AskParams, 'ownerEmail' | 'appId' | 'appIds' | 'seenTurnId'>): Promise<SeenTurn | null> {
+  if (!seenTurnId) return null;
+  const reading = selectThreads(ownerEmail, appIds)
+    .eq('id', seenTurnId)
+    .eq('app_id', appId)
+    .maybeSingle();
+  const turn = (await unlessRefused('no such value', reading))?.data;
   if (!turn) return null;
   const answer = turn.answer ?? '';
   const isToConfirm = answer.startsWith(IS_IT_THIS);
@@ -81,12 +77,15 @@ export async function loadLatestTurn({
     action_ids_to_end: toEnd,
     held_calls: held,
   } = fieldsOf(turn.context_used);
+  const heldCalls = heldCallsIn(held);
   return {
+    answer,
+    heldCalls,
     shown: asArray(shown).map(String),
     toEnd: asArray(toEnd).map(String),
     toConfirm: isToConfirm ? (decisionIn(turn.question ?? '')?.verdict ?? null) : null,
     asksElse: !isToConfirm && hasQuestionMark(answer),
-    offersElse: heldCallsIn(held).length > 0 || offersChange(answer),
+    offersElse: heldCalls.length > 0 || offersChange(answer),
   };
 }
 
@@ -112,7 +111,7 @@ export async function loadWaiting(
 export async function changesDecidedOn(
   reach: Reach,
   message: string,
-  turn: LatestTurn | null,
+  turn: SeenTurn | null,
 ): Promise<(Decision & { changes: WaitingChange[] }) | null> {
   const decision = decisionIn(message);
   if (!decision) return null;
@@ -141,12 +140,12 @@ export async function changesDecidedOn(
 /** Whether the owner's message says so of that change, whatever a model makes of it. */
 export async function isDecidedBy(
   params: AskParams,
+  turn: SeenTurn | null,
   actionId: string,
   decision: 'approved' | 'rejected',
 ): Promise<boolean> {
   const { ownerEmail, appIds, question, autonomous } = params;
   if (autonomous) return false;
-  const turn = await loadLatestTurn(params);
   const decided = await changesDecidedOn({ ownerEmail, appIds }, question, turn);
   const wanted = decision === 'approved' ? 'approve' : 'reject';
   return decided?.verdict === wanted && decided.changes.some(({ id }) => id === actionId);

@@ -12,6 +12,8 @@ import { isSameText } from '#node/same-text.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
+import { optional } from '#server/optional.ts';
+import { noteTold } from './telegram-chats.ts';
 import { markdownToTelegramHtml, splitForTelegram, telegramHtmlToPlain } from './telegram-text.ts';
 
 export type TelegramBot = { token: string; username: string };
@@ -133,6 +135,8 @@ export type MessageOptions = {
   disablePreview?: boolean;
   replyToMessageId?: number;
   inlineKeyboard?: InlineButton[][];
+  /** The answer of a stored turn, which a "yes" may be about. */
+  isTurn?: boolean;
   /** That of the chat's owner when left out. */
   bot?: TelegramBot;
 };
@@ -148,6 +152,9 @@ export async function sendMessage(
   const bot = options.bot ?? (await botOfChat(String(chatId)));
   const isHtml = parseMode !== 'none';
   const pieces = splitForTelegram(parseMode === 'rich' ? markdownToTelegramHtml(text) : text);
+  if (!options.isTurn) {
+    await optional('the note of a message', undefined, noteTold(String(chatId)));
+  }
   let messageId: number | undefined;
   for (const [place, piece] of pieces.entries()) {
     const message = {

@@ -38,6 +38,26 @@ export async function chatOfOwner(ownerEmail: string): Promise<string | null> {
   return /^-?\d+$/.test(chatId) ? chatId : null;
 }
 
+/** What the owner says next may answer this message, and no longer what the chat said before. */
+export async function noteTold(chatId: string): Promise<void> {
+  await supabase
+    .from('cofounder_integrations')
+    .update({ last_used_at: new Date().toISOString() })
+    .eq('provider', 'telegram')
+    .eq('enabled', true)
+    .eq('oauth_external_id', chatId);
+}
+
+export async function lastTold(ownerEmail: string): Promise<string | null> {
+  const { data } = await supabase
+    .from('cofounder_integrations')
+    .select('last_used_at')
+    .eq('provider', 'telegram')
+    .eq('owner_email', ownerEmail)
+    .maybeSingle();
+  return data?.last_used_at ?? null;
+}
+
 export async function pairChat(ownerEmail: string, chat: TelegramChat): Promise<void> {
   const chatId = String(chat.id);
   // A chat of two owners would be answered with the figures of either.

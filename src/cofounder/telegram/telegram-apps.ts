@@ -5,8 +5,6 @@ import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 
-const CONVERSATION_MS = 30 * 60_000;
-
 /** The live product of the newest briefing, else the first live one, else that of the newest run. */
 export async function pickCurrentApp(ownerEmail: string): Promise<string | null> {
   const apps = await loadOwnerApps(ownerEmail);
@@ -29,19 +27,6 @@ export async function pickCurrentApp(ownerEmail: string): Promise<string | null>
     .eq('owner_email', ownerEmail)
     .eq('internal', false)
     .order('started_at', { ascending: false })
-    .limit(1);
-  return data[0]?.app_id ?? null;
-}
-
-/** That of the conversation that goes on. */
-export async function appOfConversation(ownerEmail: string): Promise<string | null> {
-  const { data } = await supabase
-    .from('cofounder_ask_threads')
-    .select('app_id')
-    .eq('owner_email', ownerEmail)
-    .eq('source_channel', 'telegram')
-    .gte('created_at', new Date(Date.now() - CONVERSATION_MS).toISOString())
-    .order('created_at', { ascending: false })
     .limit(1);
   return data[0]?.app_id ?? null;
 }

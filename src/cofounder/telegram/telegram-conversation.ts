@@ -4,6 +4,7 @@ import { proposedTextLines } from '#common/action-types.ts';
 import type { AskResult } from '#common/api/ask.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { clipText } from '#common/short-text.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveAppFromQuestion } from '../chat/app-context.ts';
@@ -19,9 +20,9 @@ import {
   signTelegramCallback,
   type TelegramBot,
 } from '../messaging/telegram-bot.ts';
-import { ownerForChat } from '../messaging/telegram-chats.ts';
+import { lastTold, ownerForChat } from '../messaging/telegram-chats.ts';
 import { escapeTelegramHtml, markdownToTelegramHtml } from '../messaging/telegram-text.ts';
-import { appOfConversation, pickCurrentApp } from './telegram-apps.ts';
+import { pickCurrentApp } from './telegram-apps.ts';
 
 const HISTORY_TURNS = 4;
 const MAX_PROPOSAL_BUTTONS = 4;
@@ -35,13 +36,35 @@ type Question = {
   chatId: string;
   messageId: number;
   text: string;
-  /** The turn whose offer a button accepts. */
-  offerId?: string;
+  /** The latest that it may have been, in milliseconds: Telegram tells whole seconds. */
+  sentAt: number;
+  /** The turn whose button was pressed. */
+  pressedTurnId?: string;
 };
+
+/** A later "yes" answers something else. */
+const CONVERSATION_MS = 30 * MINUTE_MS;
+
+/** The turn of the conversation that goes on, and whether it was the last thing there by then. */
+async function ongoingTurn(ownerEmail: string, sentAt: number) {
+  const { data } = await supabase
+    .from('cofounder_ask_threads')
+    .select('id, app_id, created_at')
+    .eq('owner_email', ownerEmail)
+    .eq('source_channel', 'telegram')
+    .gte('created_at', new Date(Date.now() - CONVERSATION_MS).toISOString())
+    .order('created_at', { ascending: false })
+    .limit(1);
+  const [turn] = data;
+  if (!turn) return null;
+  const answeredAt = Date.parse(turn.created_at);
+  const toldAt = Date.parse((await lastTold(ownerEmail)) ?? '') || 0;
+  return { ...turn, isLast: toldAt < answeredAt && answeredAt < sentAt };
+}
 
 export async function handleConversation(
   bot: TelegramBot,
-  { chatId, messageId, text: question, offerId }: Question,
+  { chatId, messageId, text: question, sentAt, pressedTurnId }: Question,
 ): Promise<void> {
   const reply = (text: string, options: MessageOptions = {}) =>
     sendMessage(chatId, text, { bot, replyToMessageId: messageId, ...options });
@@ -51,13 +74,16 @@ export async function handleConversation(
     return;
   }
   // Newer turns may have offered something else meanwhile.
-  const offer = offerId ? await loadAskHistoryUntil(ownerEmail, offerId, HISTORY_TURNS) : null;
+  const pressed = pressedTurnId
+    ? await loadAskHistoryUntil(ownerEmail, pressedTurnId, HISTORY_TURNS)
+    : null;
   const [ongoing, current, history] = await Promise.all([
-    offer?.appId ?? appOfConversation(ownerEmail),
+    ongoingTurn(ownerEmail, sentAt),
     pickCurrentApp(ownerEmail),
-    offer?.history ?? loadRecentAskHistory(ownerEmail, 'telegram', HISTORY_TURNS),
+    pressed?.history ?? loadRecentAskHistory(ownerEmail, 'telegram', HISTORY_TURNS),
   ]);
-  const usual = ongoing ?? current;
+  const seenTurnId = pressedTurnId ?? (ongoing?.isLast ? ongoing.id : null);
+  const usual = pressed?.appId ?? ongoing?.app_id ?? current;
   if (!usual) {
     await reply(
       "I don't have any briefing context yet for this account. Let your first daily briefing finish, then ask me anything.",
@@ -68,7 +94,7 @@ export async function handleConversation(
   void callBot(bot, 'sendChatAction', { chat_id: chatId, action: 'typing' });
   const { appId, appName, apps } = await resolveAppFromQuestion(ownerEmail, question, usual);
   const reportId = await newestReport(ownerEmail, appId);
-  const turn = { ownerEmail, appId, question, offerId, ...SOURCE };
+  const turn = { ownerEmail, appId, question, seenTurnId, ...SOURCE };
   try {
     const result = await askCofounder({
       ...turn,
@@ -77,7 +103,7 @@ export async function handleConversation(
       portfolioApps: apps,
       conversationHistory: history,
     });
-    await sendAnswer(bot, chatId, result, { replyToMessageId: messageId });
+    await sendAnswer(bot, chatId, result, { replyToMessageId: messageId, isTurn: true });
   } catch (error) {
     log.error('ask failed', error);
     await recordAskFailure({ ownerEmail, appId, question, error, ...SOURCE });

@@ -86,7 +86,10 @@ async function handleMessage(bot: TelegramBot, message: TelegramMessage): Promis
   if (reply) {
     const parseMode = reply.isRich ? 'rich' : 'none';
     await sendMessage(chat.id, reply.text, { bot, parseMode, replyToMessageId: messageId });
-  } else await handleConversation(bot, { chatId: String(chat.id), messageId, text });
+  } else {
+    const sentAt = 1000 * (message.date + 1);
+    await handleConversation(bot, { chatId: String(chat.id), messageId, text, sentAt });
+  }
 }
 
 /** What was pressed and isn't done yet: many a thumb taps twice. */
@@ -131,8 +134,8 @@ async function handlePress(
     callBot(bot, 'editMessageReplyMarkup', { chat_id: chat.id, message_id: messageId });
   if (verb === 'y') {
     await Promise.all([acknowledge('On it…'), removeButtons()]);
-    const offer = { chatId, messageId, text: GO_AHEAD_TEXT, offerId: actionId };
-    await handleConversation(bot, offer);
+    const yes = { text: GO_AHEAD_TEXT, sentAt: Date.now(), pressedTurnId: actionId };
+    await handleConversation(bot, { chatId, messageId, ...yes });
     return;
   }
   const ownerEmail = await ownerForChat(chatId);

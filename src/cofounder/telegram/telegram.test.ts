@@ -127,6 +127,70 @@ test('an order about what the chat has not shown brings its buttons', async () =
   expect(data).toEqual([{ status: 'proposed' }]);
 });
 
+test.each([
+  ['stands there last', () => Promise.resolve(), 'approved'],
+  [
+    'stands above a briefing',
+    async () => {
+      await deliverCofounderBriefing({
+        ownerEmail,
+        chatId: String(telegram.chatId),
+        appName: 'Tidewatch',
+        briefingMarkdown: 'Want me to compare the prices?',
+        reportId: 'r1',
+      });
+    },
+    'proposed',
+  ],
+  [
+    'stands above the answer to a command',
+    async () => {
+      telegram.say('/pending');
+      await heard(/pending/i);
+    },
+    'proposed',
+  ],
+  [
+    'was shown when it was on its way',
+    async () => {
+      const created_at = new Date(Date.now() + 60_000).toISOString();
+      await client
+        .from('cofounder_ask_threads')
+        .update({ created_at })
+        .eq('owner_email', ownerEmail);
+    },
+    'proposed',
+  ],
+  [
+    'was shown an hour ago',
+    async () => {
+      const created_at = new Date(Date.now() - 60 * 60_000).toISOString();
+      await client
+        .from('cofounder_ask_threads')
+        .update({ created_at })
+        .eq('owner_email', ownerEmail);
+    },
+    'proposed',
+  ],
+])('a "yes" to a change that %s', async (_, happens, status) => {
+  await pair();
+  const actionId = await queueIssue();
+  await client.from('cofounder_ask_threads').insert({
+    owner_email: ownerEmail,
+    ...{ app_id: '1', question: 'What now?', answer: 'I queued it.', source_channel: 'telegram' },
+    context_used: { proposed_action_ids: [actionId] },
+  });
+  await client
+    .from('cofounder_runs')
+    .insert({ owner_email: ownerEmail, app_id: '1', status: 'completed' });
+  await happens();
+  const told = answers().length;
+  telegram.say('Yes', Date.now() + 1000);
+  await vi.waitFor(() => expect(answers().length).toBeGreaterThan(told), { timeout: 20_000 });
+  const { data } = await client.from('cofounder_actions').select('status').eq('id', actionId);
+  expect(data).toEqual([{ status }]);
+});
+
 test('a card decides its action once, and only in its own chat', async () => {
   const executed = vi.fn(async () => ({ success: true as const, externalId: 'ENG-7' }));
   const linear = PROVIDER_MAP.get('linear');

@@ -40,6 +40,8 @@ type Question = {
   question: string;
   /** The briefing that it refers to. */
   reportId?: string;
+  /** The latest answered turn that whoever asks sees: a "yes" answers that one, and no other. */
+  seenTurnId?: string | undefined;
   sourceChannel: 'desktop' | 'web' | 'slack' | 'telegram' | 'api';
   /** The specialist that answers in the co-founder's place, by its id. */
   specialistId?: string;

@@ -33,9 +33,8 @@ test.each([
   ['yes?', false],
   [`do it ${'and then '.repeat(8)}`, false],
 ])('"%s" accepts an offer: %s', (question, expected) => {
-  const history = [{ role: 'assistant', content: 'Want me to change it?' } as const];
-  expect(acceptsOffer(question, history)).toBe(expected);
-  expect(acceptsOffer(question, [])).toBe(false);
+  expect(acceptsOffer(question, 'Want me to change it?')).toBe(expected);
+  expect(acceptsOffer(question, 'Changed.')).toBe(false);
 });
 
 test.each([

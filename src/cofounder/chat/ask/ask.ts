@@ -12,7 +12,7 @@ import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
 import { maybeHandleChatActionCommand } from '../chat-commands.ts';
-import { isDecidedBy } from '../decided-changes.ts';
+import { isDecidedBy, loadSeenTurn, type SeenTurn } from '../decided-changes.ts';
 import { knownSources } from '../known-sources.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
 import { agreedCalls, agreedNote, heldCalls, showCalls } from './held-calls.ts';
@@ -37,12 +37,13 @@ const ROUTED_QUESTIONS = 2;
 export async function askCofounder(params: AskParams): Promise<AskResult> {
   const { ownerEmail, appId, appIds, role, question, autonomous, dryRun } = params;
   const { conversationHistory = [], specialistId } = params;
-  const command = autonomous || dryRun ? null : await answerCommand(params);
+  const seen = autonomous ? null : await loadSeenTurn(params);
+  const command = autonomous || dryRun ? null : await answerCommand(params, seen);
   if (command) return command;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
-  const agreed = agreedCalls(question, conversationHistory);
-  const isGoAhead = agreed.length > 0 || acceptsOffer(question, conversationHistory);
+  const agreed = agreedCalls(question, seen);
+  const isGoAhead = agreed.length > 0 || acceptsOffer(question, seen?.answer ?? '');
   const earlier = conversationHistory
     .filter(({ role }) => role === 'user')
     .map(({ content }) => content);
@@ -73,10 +74,10 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     dryRun,
     agreed,
     isDecided: (actionId: string, decision: 'approved' | 'rejected') =>
-      isDecidedBy(params, actionId, decision),
+      isDecidedBy(params, seen, actionId, decision),
   };
   // What a "Do it" is about stands in the answer before it.
-  const routingText = isGoAhead ? `${subject} ${conversationHistory.at(-1)?.content}` : subject;
+  const routingText = isGoAhead ? `${subject} ${seen?.answer}` : subject;
   const notes = [
     asSpecialist,
     params.note,
@@ -121,9 +122,9 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
 }
 
 /** Null for what the model answers. */
-async function answerCommand(params: AskParams): Promise<AskResult | null> {
+async function answerCommand(params: AskParams, seen: SeenTurn | null): Promise<AskResult | null> {
   const { ownerEmail, appIds, reportId = null } = params;
-  const reply = await maybeHandleChatActionCommand({ route: params, ...params });
+  const reply = await maybeHandleChatActionCommand({ route: params, seen, ...params });
   if (!reply) return null;
   const turn = { ...reply, tokens: 0, costUsd: 0, reportId };
   return {

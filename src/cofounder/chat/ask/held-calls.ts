@@ -2,9 +2,9 @@
 
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
-import { decisionIn } from '../chat-intents.ts';
+import { decisionIn, namesChange } from '../chat-intents.ts';
+import type { SeenTurn } from '../decided-changes.ts';
 import type { HeldCall } from '../tool-rights.ts';
-import type { AskMessage } from './types.ts';
 
 type Steps = readonly { toolResults: readonly { output: unknown }[] }[];
 
@@ -47,16 +47,16 @@ export function showCalls(calls: readonly HeldCall[], appId: string): string {
   return ['Say "do it", and I make this change, exactly so:', ...lines].join('\n');
 }
 
-/** Those that the last answer showed. Where it also asks something, a mere "yes" may answer that. */
-export function agreedCalls(question: string, history: readonly AskMessage[]): HeldCall[] {
-  const last = history.at(-1);
+/** Those that the answer showed. Where it also asks something, a mere "yes" may answer that. */
+export function agreedCalls(question: string, seen: SeenTurn | null): HeldCall[] {
   const decision = decisionIn(question);
-  if (!last?.heldCalls || decision?.verdict !== 'approve' || decision.said === 'as a note')
-    return [];
+  if (!seen || decision?.verdict !== 'approve' || decision.said === 'as a note') return [];
+  // The queue has others.
+  if (namesChange(question)) return [];
   const isClear = /\b(?:do (?:it|this|that|them|all|both)|mach (?:es|das|alles|beide)|yap)\b/.test(
     normalizeIntentText(question),
   );
-  return isClear || !last.content.includes('?') ? [...last.heldCalls] : [];
+  return isClear || !seen.asksElse ? [...seen.heldCalls] : [];
 }
 
 export const agreedNote = (calls: readonly HeldCall[]): string =>

@@ -2,7 +2,6 @@
 
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { isExecuteIntent } from '../chat-intents.ts';
-import type { AskMessage } from './types.ts';
 
 /** Looking something up is no change: nothing waits for a "Do it" there. */
 const CHANGES = [
@@ -54,7 +53,5 @@ export function offersChange(answer: string): boolean {
 /** Follows the question when it accepts the last answer's offer. */
 export const EXECUTE_NOTE = `[The owner has just given the go-ahead for what you proposed last in this chat. Carry it out now with the matching write tool or tools, every item when the owner said all. Then reply with the outcome only, a line for each step, beginning "✅ Done" or "⚠️ Blocked" with the reason. A change that you have no write tool for isn't done: queue it for approval and say that it waits.]`;
 
-export function acceptsOffer(question: string, history: readonly AskMessage[]): boolean {
-  const last = history.at(-1);
-  return last?.role === 'assistant' && offersChange(last.content) && isExecuteIntent(question);
-}
+export const acceptsOffer = (question: string, answer: string): boolean =>
+  offersChange(answer) && isExecuteIntent(question);

@@ -1,11 +1,10 @@
 /** Answered turns: each is stored, and the latest are the history of the next one. */
 
-import { fieldsOf } from '#common/loose-values.ts';
+import { unlessRefused } from '#common/database.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { askHistoryChannels } from '../../prompts/autonomous-messages.ts';
 import type { HeldCall } from '../tool-rights.ts';
-import { heldCallsIn } from './held-calls.ts';
 import type { AskMessage, AskParams } from './types.ts';
 
 const MAX_HISTORY_TURNS = 6;
@@ -90,10 +89,12 @@ export async function loadAskHistoryUntil(
   ownerEmail: string,
   threadId: string,
   limit = MAX_HISTORY_TURNS,
+  appIds: readonly string[] | null = null,
 ): Promise<{ appId: string | null; history: AskMessage[] } | null> {
-  const { data: last } = await selectThreads(ownerEmail, null).eq('id', threadId).maybeSingle();
+  const reading = selectThreads(ownerEmail, appIds).eq('id', threadId).maybeSingle();
+  const last = (await unlessRefused('no such value', reading))?.data;
   if (!last) return null;
-  const { data: earlier } = await selectThreads(ownerEmail, null)
+  const { data: earlier } = await selectThreads(ownerEmail, appIds)
     .in('source_channel', askHistoryChannels(last.source_channel ?? ''))
     .lt('created_at', last.created_at)
     .order('created_at', { ascending: false })
@@ -101,19 +102,12 @@ export async function loadAskHistoryUntil(
   return { appId: last.app_id, history: messagesOf([...earlier.toReversed(), last]) };
 }
 
-type Turn = { question: string | null; answer: string | null; context_used: unknown };
+type Turn = { question: string | null; answer: string | null };
 
 function messagesOf(turns: readonly Turn[]): AskMessage[] {
-  const messages = turns.flatMap(({ question, answer, context_used }): AskMessage[] => {
-    const { held_calls: held } = fieldsOf(context_used);
-    return [
-      { role: 'user', content: question?.trim() ?? '' },
-      {
-        role: 'assistant',
-        content: answer?.trim() ?? '',
-        ...(held !== undefined && { heldCalls: heldCallsIn(held) }),
-      },
-    ];
-  });
+  const messages = turns.flatMap(({ question, answer }): AskMessage[] => [
+    { role: 'user', content: question?.trim() ?? '' },
+    { role: 'assistant', content: answer?.trim() ?? '' },
+  ]);
   return messages.filter(({ content }) => content !== '');
 }

@@ -9,12 +9,7 @@ import type { HeldCall } from '../tool-rights.ts';
 export type AskSourceChannel =
   'web' | 'desktop' | 'slack' | 'telegram' | 'api' | 'routine' | 'alert';
 
-export type AskMessage = {
-  role: 'user' | 'assistant';
-  content: string;
-  /** The changes that it showed and left to the owner. */
-  heldCalls?: readonly HeldCall[];
-};
+export type AskMessage = { role: 'user' | 'assistant'; content: string };
 
 /** What made the agent speak on its own. */
 export type AutonomousMarker = {
@@ -44,8 +39,8 @@ export type AskParams = Seat & {
   /** The briefing that the question refers to; otherwise the app's latest. */
   reportId?: string | undefined;
   sourceChannel: AskSourceChannel;
-  /** The turn whose offer a button accepts; otherwise the message answers the latest one. */
-  offerId?: string | undefined;
+  /** The turn that whoever asks has before them: what they agree to stands there, or nowhere. */
+  seenTurnId?: string | null | undefined;
   /** Oldest first. */
   conversationHistory?: readonly AskMessage[] | undefined;
   /** Every listed app is in scope, not only the active one. */

@@ -21,8 +21,12 @@ export const useAskThreads = (appId?: string | null, limit = 30) =>
 export function useAskCofounder() {
   const queryClient = useQueryClient();
   return useMutation({
-    mutationFn: (question: { appId: string; question: string; specialistId?: string }) =>
-      callApi(askRoutes.askQuestion, { ...question, sourceChannel: 'desktop' }),
+    mutationFn: (question: {
+      appId: string;
+      question: string;
+      seenTurnId: string | undefined;
+      specialistId?: string;
+    }) => callApi(askRoutes.askQuestion, { ...question, sourceChannel: 'desktop' }),
     // Nobody waits for it: the question would stand there twice, stored and still open.
     onSuccess: () => {
       void reload(

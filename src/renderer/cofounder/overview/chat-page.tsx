@@ -82,8 +82,8 @@ export function ChatConversation({
     if (hasApp) input.current?.focus();
   }, [hasApp]);
   /** For buttons that go away when they are pressed: the keyboard stays where the next words go. */
-  const sendFromButton = (question: string) => {
-    void chat.send(question);
+  const sendFromButton = (question: string, answeredTurnId?: string) => {
+    void chat.send(question, answeredTurnId);
     input.current?.focus();
   };
   return (
@@ -111,7 +111,7 @@ export function ChatConversation({
               <NextSteps
                 followUp={followUp}
                 onReview={chat.review}
-                onAccept={() => sendFromButton('Do it')}
+                onAccept={() => sendFromButton('Do it', turn.id)}
               />
             )}
           </TurnBlock>

@@ -9,6 +9,7 @@ import {
   leftToDecide,
   NEW_CONVERSATION,
   reviewed,
+  seenTurnId,
   type Turn,
   turnsToShow,
   withFollowUp,
@@ -89,6 +90,21 @@ test('an answer that the history did not take says so', () => {
   expect(answered(sent, 'q', reply).turns).toMatchObject([{ id: 't2', isUnsaved: false }]);
   const unsaved = answered(sent, 'q', { ...reply, threadId: null });
   expect(unsaved.turns).toMatchObject([{ id: 'q', answer: 'Up!', isUnsaved: true }]);
+});
+
+test.each([
+  ['the last answer, also under a question that failed', [reply, 'Down'], 't2'],
+  ['no earlier one where the last answer was not stored', [reply, { ...reply, threadId: null }]],
+])('a yes answers %s', (_, outcomes, id?: string) => {
+  let now = NEW_CONVERSATION;
+  for (const [place, outcome] of outcomes.entries()) {
+    now = asked(now, turn(`q${place}`, 'Up?', place));
+    now =
+      typeof outcome === 'string'
+        ? failed(now, `q${place}`, outcome)
+        : answered(now, `q${place}`, outcome);
+  }
+  expect(seenTurnId(now.turns)).toBe(id);
 });
 
 test('a decision belongs to its action and goes with the answer', () => {

@@ -160,6 +160,12 @@ function isStored(turn: Turn, threads: readonly AskThread[]): boolean {
   );
 }
 
+/** The turn that a "yes" answers, as far as the history has it. */
+export function seenTurnId(turns: readonly Turn[]): string | undefined {
+  const seen = turns.findLast(({ answer }) => answer !== null);
+  return seen?.isUnsaved ? undefined : seen?.id;
+}
+
 const isAfter = (one: string, other: string) => Date.parse(one) > Date.parse(other);
 
 /** Oldest first. Questions that failed stand where they were asked, the latest one at the end. */

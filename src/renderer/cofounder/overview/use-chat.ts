@@ -13,6 +13,7 @@ import {
   leftToDecide,
   type Review,
   reviewed,
+  seenTurnId,
   type Turn,
   turnsToShow,
   withFollowUp,
@@ -37,7 +38,8 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
   const isShown = turns.some(({ id }) => id === conversation.followUp?.turnId);
   const followUp = isShown ? conversation.followUp : leftToDecide(turns, threads);
 
-  async function send(text: string): Promise<void> {
+  /** A button answers its own turn, whatever was said below it meanwhile. */
+  async function send(text: string, answeredTurnId = seenTurnId(turns)): Promise<void> {
     const question = text.trim();
     if (!question || !appId || useConversation.getState().isAsking) return;
     const turn: AskedTurn = {
@@ -50,7 +52,7 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
     };
     changeConversation((now) => asked(now, turn));
     try {
-      const result = await ask({ appId, question });
+      const result = await ask({ appId, question, seenTurnId: answeredTurnId });
       changeConversation((now) => answered(now, turn.id, result));
     } catch (error) {
       const reason = getErrorMessage(error) ?? 'Ask failed';

@@ -7,7 +7,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { EmptyState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { needsModelKey, useAskCofounder } from '../../data/chat.ts';
 import { QuestionBox } from '../../overview/composer.tsx';
-import type { Turn } from '../../overview/conversation.ts';
+import { seenTurnId, type Turn } from '../../overview/conversation.ts';
 import { TurnBlock, textOfTurn } from '../../overview/turn-block.tsx';
 import { SpecialistAgentAvatar } from '../agent-avatar.tsx';
 import { findAgent } from '../agent-catalog.tsx';
@@ -44,8 +44,9 @@ export function AgentChat({ agentId }: { agentId: string }) {
     setInput('');
     setTurns((now) => [...now, turn]);
     try {
-      const { answer } = await ask({ appId, question, specialistId: agentId });
-      finish({ answer });
+      const asked = { appId, question, seenTurnId: seenTurnId(turns), specialistId: agentId };
+      const { answer, threadId } = await ask(asked);
+      finish({ answer, ...(threadId ? { id: threadId } : { isUnsaved: true }) });
     } catch (error) {
       finish({ error: getErrorMessage(error) ?? 'Ask failed', needsKey: needsModelKey(error) });
     }
