@@ -209,15 +209,15 @@ test.each<[string, (place: number) => string]>([
     { length: 2000 },
     (_, n) => `https://a.example/${n}/${'a'.repeat(1900)}`,
   );
-  const start = performance.now();
+  const before = process.cpuUsage();
   expect(links.filter((link) => isDisallowed(link, rules))).toEqual([]);
-  expect(performance.now() - start).toBeLessThan(2500);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(2500);
 });
 
 test('a comment that ends in a separator of lines keeps no crawler busy', () => {
-  const start = performance.now();
+  const before = process.cpuUsage();
   parseRobotsDisallow(`${'#'.repeat(500_000)}\u2028a`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);
 });
 
 test.each([
