@@ -111,7 +111,9 @@ function adsRows<Installs extends object>(installs: Installs) {
 }
 
 async function reading(): Promise<Figure[]> {
-  const { getStoreAnalyticsPayload } = await import('#main/datasets/store-analytics.ts');
+  const { getAppStoreAnalyticsPayload } = await import(
+    '#main/datasets/app-store-connect/analytics.ts'
+  );
   const { getKeywordIntelligencePayload } = await import(
     '../src/main/datasets/apple-ads/keyword-intelligence.ts'
   );
@@ -126,7 +128,9 @@ async function reading(): Promise<Figure[]> {
   };
   const appId = company.apps[0]?.appleId ?? '';
   return [
-    figure("an app's year of store analytics", () => getStoreAnalyticsPayload({ appId, from, to })),
+    figure("an app's year of store analytics", () =>
+      getAppStoreAnalyticsPayload({ appId, from, to }),
+    ),
     ...(['keyword', 'search_term', 'country'] as const).map((level) =>
       figure(`28 days of Apple Ads by ${level.replace('_', ' ')}`, () =>
         getKeywordIntelligencePayload({ days: 28, level }),

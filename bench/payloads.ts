@@ -116,12 +116,12 @@ async function measure(): Promise<Figure[]> {
   attribution.rememberProjectBundles(new Map([['p', appIds]]));
   closeConnectorStore();
 
-  const analytics = await import('#main/datasets/store-analytics.ts');
+  const analytics = await import('#main/datasets/app-store-connect/analytics.ts');
   const ads = await import('../src/main/datasets/apple-ads/keyword-intelligence.ts');
   const year = { from: isoDaysAgo(364), to: isoDaysAgo(0) };
   const figures = [
     await quickest('one app’s year of store analytics', (round) =>
-      analytics.getStoreAnalyticsPayload({ appId: String(1000 + round), ...year }),
+      analytics.getAppStoreAnalyticsPayload({ appId: String(1000 + round), ...year }),
     ),
   ];
   for (const level of ['country', 'campaign', 'adgroup', 'keyword', 'search_term']) {

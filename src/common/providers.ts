@@ -1,11 +1,12 @@
 /** Outside services by id: their names and those of what they offer. */
 
+import type { ActionProviderId } from './action-types.ts';
 import { capitalized } from './capitalized.ts';
 
 export type DataMode = 'cloud' | 'local';
 
 /** In the order of lists that go by provider. */
-const PROVIDER_LABELS: Readonly<Record<string, string>> = {
+const PROVIDER_LABELS: Readonly<Record<string, string> & Record<ActionProviderId, string>> = {
   app_store_connect: 'App Store Connect',
   google_play: 'Google Play Console',
   apple_search_ads: 'Apple Search Ads',

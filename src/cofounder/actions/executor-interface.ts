@@ -10,15 +10,12 @@ import { isPassingFailure, OUTCOME_UNKNOWN, ServiceError } from '#common/service
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 
-/** The last two deliver messages and data, and carry out nothing. */
-export type IntegrationProviderId = ActionProviderId | 'telegram' | 'superwall';
-
 /**
  * Carries out actions through one outside service. Whatever it expects to fail is in the result; what
  * it raises counts as a failure too.
  */
 export type ActionProvider = {
-  id: IntegrationProviderId;
+  id: ActionProviderId;
   /**
    * `credentials` are the integration's, with the `ownerEmail`; `providerConfig` is its configuration,
    * with the action's `appId` and its own id as `actionId`.

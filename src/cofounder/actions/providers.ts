@@ -1,7 +1,7 @@
 /** Who carries out approved actions: one executor an integration. What isn't here is never proposed. */
 
 import type { ActionType } from '#common/action-schemas.ts';
-import { ACTION_TYPES_BY_PROVIDER } from '#common/action-types.ts';
+import { ACTION_TYPES_BY_PROVIDER, type ActionProviderId } from '#common/action-types.ts';
 import type { ActionProvider } from './executor-interface.ts';
 import { AppleAdsWriteProvider } from './executors/apple-ads.ts';
 import { CursorProvider } from './executors/coding-agents/cursor.ts';
@@ -19,28 +19,29 @@ import { TikTokAdsWriteProvider } from './executors/tiktok-ads.ts';
 import { UgcProvider } from './executors/ugc-clip.ts';
 import { EmailLifecycleProvider } from './executors/winback-email.ts';
 
-export const PROVIDERS: readonly ActionProvider[] = [
-  SlackProvider,
-  LinearProvider,
-  GitHubProvider,
-  WebhookProvider,
-  NotionProvider,
-  AscWriteProvider,
-  GooglePlayWriteProvider,
-  AppleAdsWriteProvider,
-  MetaAdsWriteProvider,
-  TikTokAdsWriteProvider,
-  RevenueCatProvider,
-  EmailLifecycleProvider,
-  UgcProvider,
-  CursorProvider,
-  HermesProvider,
-  OpenClawProvider,
-];
+/** By their ids, so that the type check names a missing one. */
+const PROVIDERS: Readonly<Record<ActionProviderId, ActionProvider>> = {
+  slack: SlackProvider,
+  linear: LinearProvider,
+  github: GitHubProvider,
+  webhook: WebhookProvider,
+  notion: NotionProvider,
+  asc_write: AscWriteProvider,
+  google_play_write: GooglePlayWriteProvider,
+  apple_search_ads: AppleAdsWriteProvider,
+  meta_ads: MetaAdsWriteProvider,
+  tiktok_ads: TikTokAdsWriteProvider,
+  revenuecat: RevenueCatProvider,
+  email: EmailLifecycleProvider,
+  ugc: UgcProvider,
+  cursor: CursorProvider,
+  hermes: HermesProvider,
+  openclaw: OpenClawProvider,
+};
 
 export const PROVIDER_MAP = new Map<string, ActionProvider>(
-  PROVIDERS.map((provider) => [provider.id, provider]),
+  Object.values(PROVIDERS).map((provider) => [provider.id, provider]),
 );
 
 export const canBeCarriedOut = (type: ActionType): boolean =>
-  PROVIDERS.some(({ id }) => ACTION_TYPES_BY_PROVIDER.get(id)?.includes(type));
+  Object.values(PROVIDERS).some(({ id }) => ACTION_TYPES_BY_PROVIDER.get(id)?.includes(type));

@@ -105,7 +105,7 @@ async function isOfSeat(
   return row !== undefined && isAppOfSeat(c, row.appId);
 }
 
-export const deleteGoal: Handler<typeof ledgerRoutes.deleteGoal> = async (c, given) => {
+export const archiveGoal: Handler<typeof ledgerRoutes.archiveGoal> = async (c, given) => {
   const [id, ownerEmail] = [String(given.id), ownerOf(c)];
   if (!(await isOfSeat(c, id, () => goals.listGoals(ownerEmail)))) return notFound(c, 'goal');
   await goals.updateGoal(id, ownerEmail, { status: 'archived' });
@@ -153,7 +153,7 @@ export const updateCommitment: Handler<typeof ledgerRoutes.updateCommitment> = a
   return commitment ? ok(c, { commitment }) : notFound(c, 'commitment');
 };
 
-export const deleteCommitment: Handler<typeof ledgerRoutes.deleteCommitment> = async (c, given) => {
+export const cancelCommitment: Handler<typeof ledgerRoutes.cancelCommitment> = async (c, given) => {
   const [id, ownerEmail] = [String(given.id), ownerOf(c)];
   if (!(await isOfSeat(c, id, () => commitments.listCommitments(ownerEmail)))) {
     return notFound(c, 'commitment');

@@ -105,7 +105,7 @@ export const ledgerRoutes = {
     'PATCH',
     '/cofounder/goals/:id',
   ),
-  deleteGoal: coreRoute<{ id: string }, { id: string; status: 'archived' }>()(
+  archiveGoal: coreRoute<{ id: string }, { id: string; status: 'archived' }>()(
     'DELETE',
     '/cofounder/goals/:id',
   ),
@@ -122,7 +122,7 @@ export const ledgerRoutes = {
     'PATCH',
     '/cofounder/commitments/:id',
   ),
-  deleteCommitment: coreRoute<{ id: string }, { id: string; status: 'cancelled' }>()(
+  cancelCommitment: coreRoute<{ id: string }, { id: string; status: 'cancelled' }>()(
     'DELETE',
     '/cofounder/commitments/:id',
   ),

@@ -1,6 +1,7 @@
 /** Payloads from the local store, for pages. */
 
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
+import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
 import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/roas-workflow.ts';
 import {
   getGooglePlayAnalyticsPayload,
@@ -8,7 +9,6 @@ import {
   listGooglePlayPackages,
 } from '#main/datasets/google-play/analytics.ts';
 import { readSnapshot } from '#main/datasets/paid-social/snapshots.ts';
-import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
 import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import {
   addTrackedKeyword,
@@ -22,7 +22,7 @@ import type { RequestHandlers } from './register.ts';
 
 export function localDataRequests(database: DesktopDatabase) {
   return {
-    getStoreAnalytics: getStoreAnalyticsPayload,
+    getStoreAnalytics: getAppStoreAnalyticsPayload,
     getGooglePlayAnalytics: getGooglePlayAnalyticsPayload,
     getPlayVitals: getPlayVitalsPayload,
     listPlayVitalsPackages: listGooglePlayPackages,

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'payloads-')));
-let analytics: typeof import('./store-analytics.ts');
+let analytics: typeof import('./app-store-connect/analytics.ts');
 let play: typeof import('./google-play/analytics.ts');
 let appStore: typeof import('./app-store-connect/rows.ts');
 
@@ -14,10 +14,10 @@ beforeAll(async () => {
   tables = await import('./app-store-connect/tables.ts');
   const { appStoreDb } = tables;
   const { googlePlayDb } = await import('./google-play/tables.ts');
-  analytics = await import('./store-analytics.ts');
+  analytics = await import('./app-store-connect/analytics.ts');
   play = await import('./google-play/analytics.ts');
   appStore = await import('./app-store-connect/rows.ts');
-  expect(analytics.getStoreAnalyticsPayload({ appId: '1' }).cacheAvailable).toBe(false);
+  expect(analytics.getAppStoreAnalyticsPayload({ appId: '1' }).cacheAvailable).toBe(false);
   expect(play.listGooglePlayPackages()).toEqual([]);
 
   appStoreDb().exec(`
@@ -44,7 +44,7 @@ beforeAll(async () => {
 });
 
 test('an App Store app: each report has its own newest days, and its own change', () => {
-  const payload = analytics.getStoreAnalyticsPayload({ appId: '1', days: 1 });
+  const payload = analytics.getAppStoreAnalyticsPayload({ appId: '1', days: 1 });
   const [day, before] = ['2026-01-02', '2026-01-01'];
   const ofDay = { from: day, to: day, days: 1, asked: 1 };
   expect(payload.downloads).toMatchObject({ ...ofDay, value: 30, change: expect.closeTo(50) });
@@ -60,7 +60,7 @@ test('an App Store app: each report has its own newest days, and its own change'
   expect(payload.conversion_rate).toBe(20 / 65);
   expect(payload.proceeds_per_impression).toBe(7.5 / 111);
   // It was out on a day on which others were sold.
-  expect(analytics.getStoreAnalyticsPayload({ appId: '2', days: 1 }).downloads?.value).toBe(0);
+  expect(analytics.getAppStoreAnalyticsPayload({ appId: '2', days: 1 }).downloads?.value).toBe(0);
 });
 
 test('days that a sync could not read are unknown, until one reads them', () => {
@@ -68,7 +68,7 @@ test('days that a sync could not read are unknown, until one reads them', () => 
   const { appStoreDb } = tables;
   appStoreDb().exec("DELETE FROM asc_daily_metrics WHERE metric_date = '2026-01-01'");
   appStore.noteMissingAscDays('asc_daily_metrics', '2025-12-01', missing);
-  const read = () => analytics.getStoreAnalyticsPayload({ appId: '1', days: 2 });
+  const read = () => analytics.getAppStoreAnalyticsPayload({ appId: '1', days: 2 });
   expect(read().missing).toEqual([{ table: 'asc_daily_metrics', days: ['2026-01-01'] }]);
   expect(read().downloads).toMatchObject({
     ...{ value: 30, days: 1, asked: 2, change: null },
@@ -82,7 +82,7 @@ test('days that a sync could not read are unknown, until one reads them', () => 
 });
 
 test('an app that nobody has told of has no figures', () => {
-  const payload = analytics.getStoreAnalyticsPayload({ appId: '9', days: 7 });
+  const payload = analytics.getAppStoreAnalyticsPayload({ appId: '9', days: 7 });
   expect(payload).toMatchObject({ cacheAvailable: false, downloads: null, countries: [] });
 });
 

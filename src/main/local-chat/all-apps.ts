@@ -4,9 +4,9 @@ import { addDays, type DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { type Figure, MAX_DAYS_BEHIND, type PeriodQuery } from '#common/periods.ts';
 import { readStore } from '#main/databases/store-reader.ts';
+import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
 import { SOLD_APPS, type SoldApp } from '#main/datasets/app-store-connect/rows.ts';
 import { getGooglePlayAnalyticsPayload } from '#main/datasets/google-play/analytics.ts';
-import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
 import { compactNumber, dollars, oldFiguresNote, paragraphs } from './figures.ts';
 import { periodAskedFor } from './intents.ts';
 import { figureText } from './store-figures.ts';
@@ -28,7 +28,7 @@ function readAppFigures(period: PeriodQuery): AppFigures[] {
   const figures = [
     ...(sold ?? []).map(({ app_apple_id: appId, app_name: name }) => ({
       name: `${name || appId}, App Store`,
-      ...getStoreAnalyticsPayload({ appId, ...period }),
+      ...getAppStoreAnalyticsPayload({ appId, ...period }),
     })),
     ...(packages ?? []).map(({ packageName, name }) => ({
       name: `${name || packageName}, Google Play`,

@@ -9,11 +9,11 @@ import {
   type PeriodQuery,
 } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
+import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
 import {
   getGooglePlayAnalyticsPayload,
   getPlayVitalsPayload,
 } from '#main/datasets/google-play/analytics.ts';
-import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
 import { compactNumber, dollars, percent } from './figures.ts';
 
 /** In both languages of the answers. */
@@ -71,7 +71,7 @@ export function figureText(
 
 /** Null while nothing of the app is stored. */
 export function readAppStoreSection(appId: string, period: PeriodQuery): StoreSection | null {
-  const data = getStoreAnalyticsPayload({ appId, ...period });
+  const data = getAppStoreAnalyticsPayload({ appId, ...period });
   const { downloads, impressions, page_views: pageViews, countries, missing } = data;
   const days = downloads ?? impressions;
   if (!days) return null;

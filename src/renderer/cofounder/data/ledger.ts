@@ -7,7 +7,7 @@ export const useCreateGoal = () => useApiChange(routes.createGoal, routes.listGo
 
 export const useUpdateGoal = () => useApiChange(routes.updateGoal, routes.listGoals);
 
-export const useArchiveGoal = () => useApiChange(routes.deleteGoal, routes.listGoals);
+export const useArchiveGoal = () => useApiChange(routes.archiveGoal, routes.listGoals);
 
 /** Of one app, or of all. */
 export const useOpenCommitments = (appId?: string) =>
@@ -19,8 +19,8 @@ export const useCreateCommitment = () =>
 export const useUpdateCommitment = () =>
   useApiChange(routes.updateCommitment, routes.listCommitments);
 
-export const useDeleteCommitment = () =>
-  useApiChange(routes.deleteCommitment, routes.listCommitments);
+export const useCancelCommitment = () =>
+  useApiChange(routes.cancelCommitment, routes.listCommitments);
 
 export const useFinance = () => useApiQuery(routes.getFinance, {});
 

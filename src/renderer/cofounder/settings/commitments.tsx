@@ -11,8 +11,8 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
+  useCancelCommitment,
   useCreateCommitment,
-  useDeleteCommitment,
   useOpenCommitments,
   useUpdateCommitment,
 } from '../data/ledger.ts';
@@ -135,7 +135,7 @@ type CommitmentCardProps = { commitment: Commitment; app: UserApp | undefined };
 function CommitmentCard({ commitment, app }: CommitmentCardProps) {
   const { id, body, dueAt, source } = commitment;
   const update = useUpdateCommitment();
-  const remove = useDeleteCommitment();
+  const remove = useCancelCommitment();
   const isBusy = update.isPending || remove.isPending;
   const error = update.error ?? remove.error;
   return (

@@ -15,12 +15,12 @@ import {
 import { ASC_ACQUISITION_SOURCES } from '#integrations/app-store-connect/sales-reports.ts';
 import { knownDaysIn } from '#main/databases/known-days.ts';
 import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
-import { readMissingDays } from './missing-days.ts';
+import { readMissingDays } from '../missing-days.ts';
 
 /** Browsing and searching are how new customers come; other sources would count them twice. */
 const IS_ACQUIRED = `(source IN (${ASC_ACQUISITION_SOURCES.map((source) => `'${source}'`).join(', ')}))`;
 
-export function getStoreAnalyticsPayload({
+export function getAppStoreAnalyticsPayload({
   appId,
   ...query
 }: PeriodQuery & { appId: string }): StoreAnalyticsPayload {
