@@ -18,7 +18,7 @@ import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credenti
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { saveRevenueCatCredentials } from '#integrations/revenuecat/credentials.ts';
 import { createAccounts } from '#local-service/accounts.ts';
-import { keepRanksFresh } from '#local-service/followed-keywords.ts';
+import { keepRanksFresh } from '#local-service/daily-ranks.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
 import { inWorkspace, signedInBy } from '#local-service/web-api/web-api.ts';
 import { listenToParent } from '#node/parent-process.ts';

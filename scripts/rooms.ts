@@ -4,16 +4,27 @@ import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 
 const MAY_IMPORT: Record<string, readonly string[]> = {
+  // The tables of the Postgres databases.
   schema: [],
+  // What pages and processes share: records, contracts, and rules that need nothing else.
   common: [],
+  // What pages may ask of the main process.
   bridge: ['common'],
+  // Files, logs, requests, other processes.
   node: ['common'],
+  // The system's windows, tray, dialogs and keychain.
   shell: ['common', 'bridge', 'node'],
+  // What every service needs, here or hosted: database, sign-in, e-mail, background work.
   server: ['common', 'node'],
+  // Clients of outside services, and what their figures mean.
   integrations: ['common', 'node', 'server'],
+  // What the video studio shares with the co-founder.
   ugc: ['common', 'node', 'bridge', 'server'],
+  // All that the co-founder knows and does.
   cofounder: ['common', 'node', 'server', 'integrations', 'ugc'],
+  // Runs the co-founder on this machine.
   worker: ['common', 'node', 'server', 'integrations', 'cofounder'],
+  // Stands in for the hosted service where none is set.
   'local-service': [
     'common',
     'bridge',
@@ -25,7 +36,9 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
     'cofounder',
     'worker',
   ],
+  // The application, but for its pages.
   main: ['common', 'bridge', 'node', 'shell', 'server', 'integrations', 'ugc'],
+  // The pages.
   renderer: ['common', 'bridge'],
 };
 

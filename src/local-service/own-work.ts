@@ -2,7 +2,7 @@
 
 import type { LocalDb } from '#server/database/connection.ts';
 import { optional } from '#server/optional.ts';
-import { keepRanksFresh } from './followed-keywords.ts';
+import { keepRanksFresh } from './daily-ranks.ts';
 import { keepSchedule } from './social/publishing.ts';
 import { resumeDiscoveries } from './web-api/keyword-searches.ts';
 

@@ -7,7 +7,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { searchListings } from '../../../demo/app-store-listings.ts';
 import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
-import { measureFollowedKeywords } from '../followed-keywords.ts';
+import { measureFollowedKeywords } from '../daily-ranks.ts';
 import { resumeDiscoveries } from './keyword-searches.ts';
 import { signedInBy, webApi } from './web-api.ts';
 

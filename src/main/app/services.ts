@@ -49,7 +49,7 @@ import { routingModeOf, syncRequests } from '../bridge/sync-requests.ts';
 import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
 import { createSeoAnswers } from '../seo/answers.ts';
-import { startDueScans } from '../seo/schedule.ts';
+import { startSeoSchedule } from '../seo/schedule.ts';
 import type { Shell } from './application.ts';
 import { findMediaFile } from './media-files.ts';
 import { createMenuBarTray, type MenuBarTray } from './tray.ts';
@@ -223,7 +223,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
-  const dueScans = startDueScans(async () =>
+  const seoSchedule = startSeoSchedule(async () =>
     isHere('dataforseo', 'seo') ? signedInEmail({ authStorage, hostedService }) : null,
   );
 
@@ -256,7 +256,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         },
       },
       { name: 'ending the terminals', run: async () => disposeAllTerminals() },
-      { name: 'ending scans', run: async () => dueScans.stop() },
+      { name: 'ending scans', run: async () => seoSchedule.stop() },
       { name: 'ending syncs', run: syncs.stop },
       { name: 'ending reads', run: endHeavyReads },
       { name: 'ending the co-founder', run: cofounder.quit },

@@ -10,7 +10,7 @@ const log = createLogger('seo-local');
 const FIRST_LOOK_MS = 5 * 60_000;
 
 /** The owner is null while nobody is signed in, and where the hosted service does the scans. */
-export function startDueScans(owner: () => Promise<string | null>): { stop: () => void } {
+export function startSeoSchedule(owner: () => Promise<string | null>): { stop: () => void } {
   const look = async () => {
     try {
       const ownerEmail = await owner();

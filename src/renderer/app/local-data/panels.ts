@@ -46,7 +46,7 @@ export const DATASET_PANELS: Readonly<Record<string, DatasetPanel>> = {
   ),
   'seo-growth': lazyScreen(
     async () =>
-      (await import('#renderer/seo/local-views/seo-growth-panel.tsx')).SeoGrowthLocalDataPanel,
+      (await import('#renderer/seo/local-data/seo-growth-panel.tsx')).SeoGrowthLocalDataPanel,
     (offered) => ({ ...offered, onOpenSeo: (place: SeoPlace) => placeActions.goTo('seo', place) }),
   ),
 };
