@@ -563,7 +563,7 @@ export function campaignsOf(company: Company, keywordsPerGroup = 8): Campaign[] 
         app,
         countries: company.countries.slice(0, place === 0 ? 6 : 3),
         status: app.index === 2 && place === 1 ? 'PAUSED' : 'ENABLED',
-        dailyBudget: place === 0 ? 60 : 140,
+        dailyBudget: place === 0 ? 200 : 160,
         startDay: company.firstDay,
         adGroups: [
           {
@@ -593,7 +593,7 @@ export function adDay(
 ): AdDay {
   const key = `ad|${campaign.id}|${keyword.id}|${country.code}|${day}`;
   if (campaign.status === 'PAUSED') return { impressions: 0, taps: 0, installs: 0, spend: 0 };
-  const impressions = count(demand(campaign.app, day) * country.weight * 900, key);
+  const impressions = count(demand(campaign.app, day) * country.weight * 45, key);
   const taps = Math.round(impressions * between(0.04, 0.11, `${key}|taps`));
   const installs = Math.round(taps * between(0.35, 0.65, `${key}|installs`));
   const spend = Number((taps * keyword.bid * between(0.6, 0.95, `${key}|cpt`)).toFixed(2));
@@ -616,11 +616,13 @@ export function searchTermDays(
   if (keyword.matchType === 'EXACT') return [{ term: keyword.text, ...whole }];
   const rest = { ...whole };
   const take = (share: number): AdDay => {
+    const taps = Math.floor(whole.taps * share);
     const part = {
       impressions: Math.floor(whole.impressions * share),
-      taps: Math.floor(whole.taps * share),
-      installs: Math.floor(whole.installs * share),
-      spend: Math.floor(whole.spend * share * 100) / 100,
+      taps,
+      installs: Math.min(Math.floor(whole.installs * share), taps),
+      // Only taps cost anything.
+      spend: taps > 0 ? Math.floor((whole.spend * taps * 100) / whole.taps) / 100 : 0,
     };
     rest.impressions -= part.impressions;
     rest.taps -= part.taps;

@@ -32,7 +32,7 @@ const PART_BYTES = 4 * 2 ** 20;
 
 const refusal = (status: number, message: string) => ({ status, message, serviceErrorCode: 100 });
 
-export async function startLinkedIn(member = 'Maya Lindqvist'): Promise<LinkedInService> {
+export async function startLinkedIn(member = 'Maya Holm'): Promise<LinkedInService> {
   const accessToken = 'linkedin0123456789lanternrow';
   const id = 'Lr7204417';
   const posts: LinkedInPost[] = [];

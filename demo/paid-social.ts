@@ -38,7 +38,7 @@ export function makeCampaign(plan: CampaignPlan): SocialCampaign {
   const { id, name, app, currency = 'USD', size = 1, groups = ['Lookalike', 'Broad'] } = plan;
   const { adsPerGroup = 2 } = plan;
   const units = usdRate(currency, '2026-01-01') ?? 1;
-  const budget = 40 * size * units;
+  const budget = 25 * groups.length * adsPerGroup * size * units;
   return {
     id,
     name,

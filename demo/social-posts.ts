@@ -37,7 +37,7 @@ const POSTS: readonly Planned[] = [
   {
     text: 'What we learned from a year of running three small apps: talk to ten users a month.',
     status: 'failed',
-    hours: -3,
+    hours: -22,
     platforms: ['linkedin'],
     pictures: 0,
     error: 'LinkedIn did not answer in time. Try again later.',

@@ -13,7 +13,7 @@ test('a post is written once and appears on every account', async () => {
   await button('New post').click();
   await textbox('Post').fill('Tidewatch 3 is here (and free)');
   await button(/@lanternrow/).click();
-  await button(/Maya Lindqvist/).click();
+  await button(/Maya Holm/, main()).click();
   await button('Publish now').click();
   await main()
     .getByRole('article')

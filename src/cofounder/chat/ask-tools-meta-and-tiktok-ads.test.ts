@@ -115,7 +115,7 @@ test('Meta’s figures are those of the app alone, in the currency of each accou
     rows: [{ name: `${app?.name} · Installs` }],
   });
   const { adAccounts } = await call('meta_ads_campaigns');
-  expect(adAccounts[1].campaigns).toMatchObject([{ dailyBudget: '¥6,000', lifetimeBudget: null }]);
+  expect(adAccounts[1].campaigns).toMatchObject([{ dailyBudget: '¥14,900', lifetimeBudget: null }]);
 });
 
 test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async () => {

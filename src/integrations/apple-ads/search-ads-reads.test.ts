@@ -63,7 +63,7 @@ test('campaigns and ad groups come page by page in the older shape', async () =>
     supplySources: ['APPSTORE_SEARCH_RESULTS'],
     adChannelType: 'SEARCH',
     servingStatus: 'RUNNING',
-    dailyBudgetAmount: { amount: '140', currency: 'USD' },
+    dailyBudgetAmount: { amount: '160', currency: 'USD' },
     biddingStrategy: 'MANUAL_CPT',
   });
   const groups = await listAppleSearchAdsAdGroups(apple.credentials, brand);
