@@ -90,6 +90,11 @@ async function fillMemory({ apps, ownerEmail }: Company): Promise<void> {
       vector(name),
     ]);
   }
+  // Making an index of all takes a fifth of the time that bringing them in one by one does.
+  const indexes = await db.query<{ name: string; statement: string }>(
+    `select indexname as name, indexdef as statement from pg_indexes where indexname like '%meaning_idx'`,
+  );
+  for (const { name } of indexes.rows) await db.exec(`drop index ${name}`);
   const half = MEMORIES_PER_APP / 2;
   const memories = `from apps, sentences where sentences.place < ${half} order by sentences.place`;
   const meaning = 'apps.meaning + sentences.meaning';
@@ -101,6 +106,8 @@ async function fillMemory({ apps, ownerEmail }: Company): Promise<void> {
     ${memories};
     insert into cofounder_memory_episodes (owner_email, app_id, summary, embedding, created_at)
     select '${ownerEmail}', id, 'Changed ' || name || ' since ' || sentence, ${meaning}, ${age} ${memories}`);
+  await db.exec("set maintenance_work_mem = '200MB'");
+  for (const { statement } of indexes.rows) await db.exec(statement);
   await db.close();
 }
 

@@ -87,6 +87,8 @@ function labelLines(label: string, max: number): string[] {
   return [first, second.length > max ? `${second.slice(0, max - 1)}…` : second];
 }
 
+const FONT = "'Inter Variable', sans-serif";
+
 type Box = { left: number; right: number; top: number; bottom: number };
 
 const areApart = (one: Box, other: Box) =>
@@ -113,6 +115,19 @@ export function drawLabels(
   }
 }
 
+/** At a size of 1. Each picture asks for thousands, and measuring takes longer than drawing. */
+const widths = new Map<string, number>();
+
+function widthOf(context: Context, line: string, weight: number): number {
+  const key = `${weight} ${line}`;
+  const known = widths.get(key);
+  if (known !== undefined) return known;
+  context.font = `${weight} 100px ${FONT}`;
+  const width = context.measureText(line).width / 100;
+  widths.set(key, width);
+  return width;
+}
+
 function labelOf(context: Context, node: VaultNode, { scale, selected }: Look) {
   const { x = 0, y = 0, kind, val, color } = node;
   const anchor = isAnchor(node);
@@ -121,13 +136,14 @@ function labelOf(context: Context, node: VaultNode, { scale, selected }: Look) {
   const lines = labelLines(node.label, anchor ? LINE_CHARS.anchor : LINE_CHARS.other);
   const half = kind === 'app' ? appNodeRadius(val) : rectNodeSize(val).height / 2;
   const top = y + half + (anchor ? 5 : 3) / scale;
-  context.font = `${anchor || selected ? 600 : 500} ${size}px 'Inter Variable', sans-serif`;
-  const width = Math.max(...lines.map((line) => context.measureText(line).width));
+  const weight = anchor || selected ? 600 : 500;
+  const width = size * Math.max(...lines.map((line) => widthOf(context, line, weight)));
   const side = width / 2 + 3 / scale;
   const edge = 1.5 / scale;
   const bottom = top + lineHeight * lines.length + edge;
   const box = { left: x - side, right: x + side, top: top - edge, bottom };
   const draw = () => {
+    context.font = `${weight} ${size}px ${FONT}`;
     context.fillStyle = 'rgba(0,0,0,0.62)';
     context.fillRect(box.left, box.top, box.right - box.left, box.bottom - box.top);
     context.textAlign = 'center';

@@ -14,6 +14,15 @@ const FORCES = {
   gravity: 0.05,
 };
 
+/**
+ * How often the forces work: before the first picture, while nothing else goes on, and then picture by picture.
+ * Many nodes take their time, and have found their places sooner.
+ */
+const ticksFor = ({ nodes }: VaultGraph) =>
+  nodes.length > 500
+    ? { warmupTicks: 25, cooldownTicks: 100 }
+    : { warmupTicks: 120, cooldownTicks: 280 };
+
 const isCausal = ({ kind }: Partial<VaultLink>) => kind === 'causal';
 
 /** The view takes a label for markup, and facts come from web pages too. */
@@ -61,8 +70,7 @@ function ForceView({ data, selectedId, onNodeClick, size }: GraphCanvasProps & {
       {...size}
       graphData={data}
       backgroundColor="transparent"
-      warmupTicks={120}
-      cooldownTicks={280}
+      {...ticksFor(data)}
       onEngineTick={() => {
         if (fitted.current !== 'not') return;
         fitted.current = 'at once';
