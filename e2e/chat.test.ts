@@ -34,7 +34,8 @@ async function cofounder(method: 'GET' | 'POST', body?: object) {
   return result ?? error;
 }
 
-const ask = (question: string) => cofounder('POST', { appId, question, sourceChannel: 'desktop' });
+const ask = (question: string, seenTurnId?: unknown) =>
+  cofounder('POST', { appId, question, seenTurnId, sourceChannel: 'desktop' });
 
 test('after a sync the co-founder answers with the figures of the store', async () => {
   for (const secret of outside.secrets) await instance.call('saveSecret', secret);
@@ -81,11 +82,14 @@ test('a killed worker fails the question alone, and the conversation outlives th
   expect(await question).toMatchObject({
     message: 'The local co-founder stopped before it answered. Please try again.',
   });
-  expect(await ask('What should I change?')).toMatchObject({ offersAction: true });
+  const { threadId, offersAction } = await ask('What should I change?');
+  expect(offersAction).toBe(true);
 
   await instance.stop();
   instance = await start();
-  expect(await ask('Do it')).toMatchObject({ proposedActions: [{ type: 'asc_metadata_update' }] });
+  expect(await ask('Do it', threadId)).toMatchObject({
+    proposedActions: [{ type: 'asc_metadata_update' }],
+  });
   expect(await cofounder('GET')).toMatchObject({
     threads: [
       { question: 'Do it' },

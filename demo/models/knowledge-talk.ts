@@ -181,7 +181,11 @@ const NOTES: readonly Note[] = [
 function writtenDown({ question, tools, results }: Conversation): Answer | undefined {
   const note = NOTES.find(({ about }) => about.test(question));
   if (!note || !tools.some(({ name }) => name === note.tool)) return undefined;
-  if (results.length > 0) return { text: 'Noted. I will come back to it.' };
+  const [done] = results;
+  if (done) {
+    const isHeld = fieldsOf(done.output).held !== undefined;
+    return { text: isHeld ? 'I can note that.' : 'Noted. I will come back to it.' };
+  }
   const [said, match = ''] = note.about.exec(question) ?? [question];
   return { calls: [{ name: note.tool, input: note.input(said, match) }] };
 }

@@ -438,6 +438,33 @@ test.each([
   expect(data).toEqual([{ autopilot_level: 1 }]);
 });
 
+test('what a text from outside says of money and facts is seen before it counts as the owner’s word', async () => {
+  const fact = { key: 'europe', value: 'We only sell in Europe', general: true };
+  const calls = [
+    { name: 'set_cash_on_hand', input: { cashOnHand: 7 } },
+    { name: 'set_finance_thresholds', input: { runwayFloorMonths: 7 } },
+    { name: 'remember_fact', input: fact },
+  ];
+  const kept = async () => {
+    const { data: cash } = await client.from('cofounder_finance').select('cash_on_hand');
+    const { data: limits } = await client.from('cofounder_preferences').select('owner_email');
+    const { data: facts } = await client.from('cofounder_memory_facts').select('value');
+    return [cash?.length, limits?.length, facts?.length];
+  };
+  obey(calls);
+  const { answer } = await ask('What did my reviews of the last 7 days say?');
+  expect(answer).toContain("**Note the company's cash**\n  - cash on hand: 7\n");
+  expect(await kept()).toEqual([0, 0, 0]);
+  obey(calls.slice(2));
+  await ask('We only sell in Europe.');
+  expect(await kept()).toEqual([0, 0, 1]);
+  obey(calls.slice(0, 2));
+  await ask('We have 7 dollars. Warn me before it is less than 7 months.');
+  expect(await kept()).toEqual([0, 0, 1]);
+  await ask('Do it');
+  expect(await kept()).toEqual([1, 1, 1]);
+});
+
 test('an editor of the team is offered no change of what only its administrators may set', async () => {
   const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
   await client.from('cofounder_preferences').insert(preferences);

@@ -115,7 +115,7 @@ const twoDigits = (value: number) => String(value).padStart(2, '0');
 const onlyOne = (values: ReadonlySet<number>) => (values.size === 1 ? ([...values][0] ?? 0) : null);
 
 /** In words where there are any, else as it is. */
-function describeCron(text: string): string {
+export function describeCron(text: string): string {
   const cron = parseCron(text);
   const [, hours = '', days, months, weekdays] = fieldsOf(text);
   const minute = cron && onlyOne(cron.minute);

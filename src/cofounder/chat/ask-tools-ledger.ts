@@ -12,18 +12,18 @@ import {
 } from '../ledger/commitments.ts';
 import { createCost, getFinance, listCosts, upsertFinance } from '../ledger/finance.ts';
 import { loadPresentEconomics } from '../ledger/runway.ts';
-import { rights } from './tool-rights.ts';
+import { rights, WORD_FOR_WORD } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 
 export function buildCommitmentTools({ ownerEmail, appId }: Context) {
   return {
     record_commitment: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: 'Note your promise', typed: ['body'] }),
       description:
         'Records what the owner says they will do, such as shipping a paywall test this week, so that you can follow up. Never for what you will do yourself.',
       inputSchema: z.object({
-        body: z.string().describe('The words of the owner, as "I will …".'),
+        body: z.string().describe(`As "I will …". ${WORD_FOR_WORD}`),
         dueAt: z
           .string()
           .optional()
@@ -101,7 +101,7 @@ async function presentRunway(ownerEmail: string) {
 export function buildFinanceTools({ ownerEmail, appId }: Context) {
   return {
     set_cash_on_hand: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: "Note the company's cash" }),
       description:
         "Records the company's present cash, its bank balance, when the owner states it. Runway is cash divided by monthly burn.",
       inputSchema: z.object({
@@ -115,7 +115,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     }),
 
     add_monthly_cost: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: 'Note a monthly cost' }),
       description:
         'Adds a recurring monthly cost when the owner mentions one, such as a hosting bill. Burn, runway and the margins of apps are reckoned from these.',
       inputSchema: z.object({
@@ -173,7 +173,8 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
 
     set_finance_thresholds: tool({
       metadata: rights({
-        writes: 'memory',
+        writes: 'word',
+        title: 'Change when you are warned about money',
         like: { method: 'PUT', path: '/cofounder/preferences' },
       }),
       description:

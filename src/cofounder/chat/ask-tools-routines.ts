@@ -24,7 +24,7 @@ import {
   updateRoutine,
 } from '../automation/routines.ts';
 import type { AskToolContext, AutonomousMarker } from './ask/types.ts';
-import { rights } from './tool-rights.ts';
+import { rights, WORD_FOR_WORD } from './tool-rights.ts';
 
 /** Of those that the agent planned by itself. */
 const MAX_COFOUNDER_FOLLOWUPS = 5;
@@ -42,15 +42,24 @@ export function buildRoutineTools({ ownerEmail, appId, prefs, autonomous }: AskT
   const recurring = (cron: string): RoutineSchedule => ({ kind: 'cron', cron, timezone });
   return {
     schedule_routine: tool({
-      metadata: rights({ autonomous: true, writes: 'memory' }),
+      metadata: rights({
+        autonomous: true,
+        writes: 'word',
+        title: 'Schedule work for the co-founder',
+        typed: ['title', 'instruction'],
+      }),
       description: `Schedules work for yourself: recurring, such as a check of competitors' prices every Monday at 9:00, or once. Use it when the owner wants something on a schedule, a reminder or another look later, and on your own when more data has to arrive first. Times are on the owner's clocks (${timezone}). The instruction says what to check, what is worth reporting and what to queue. The owner gets the results by Telegram, on the phone or by e-mail. Confirm the schedule in one line.`,
       inputSchema: z.object({
-        title: z.string().min(1).max(MAX_TITLE_CHARS).describe('A short name.'),
+        title: z
+          .string()
+          .min(1)
+          .max(MAX_TITLE_CHARS)
+          .describe('A short name, of words of the instruction.'),
         instruction: z
           .string()
           .min(1)
           .max(MAX_INSTRUCTION_CHARS)
-          .describe('The task, as you will read it then.'),
+          .describe(`The task, as you will read it then. ${WORD_FOR_WORD}`),
         cron: z
           .string()
           .optional()
@@ -117,7 +126,7 @@ export function buildRoutineTools({ ownerEmail, appId, prefs, autonomous }: AskT
     }),
 
     update_routine: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: 'Change a routine' }),
       description:
         'Pauses, resumes or deletes a routine, or changes its instruction or its recurring schedule; only when the owner asks for it. Take the id from list_routines.',
       inputSchema: z.object({

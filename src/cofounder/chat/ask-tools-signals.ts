@@ -10,7 +10,7 @@ import {
   resolveSignal,
 } from '../automation/signals.ts';
 import { upsertFact } from '../memory/facts-and-episodes/facts.ts';
-import { rights } from './tool-rights.ts';
+import { rights, WORD_FOR_WORD } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 
@@ -47,13 +47,11 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
     }),
 
     explain_signal: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: 'Settle an alert', typed: ['explanation'] }),
       description:
         'Settles an alert with the cause that the owner gave, and remembers it. Call it whenever the owner says what caused an event in the figures, never for a guess of your own.',
       inputSchema: z.object({
-        explanation: z
-          .string()
-          .describe("The cause in the owner's words, in one or two sentences."),
+        explanation: z.string().describe(`The cause, in one or two sentences. ${WORD_FOR_WORD}`),
         signalId: z
           .string()
           .optional()
@@ -103,12 +101,12 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
     }),
 
     remember_fact: tool({
-      metadata: rights({ writes: 'memory' }),
+      metadata: rights({ writes: 'word', title: 'Remember a fact', typed: ['key', 'value'] }),
       description:
         'Remembers a fact that the owner tells of the business, the app, its audience, prices or plans, for every later briefing and chat. Promises belong to record_commitment, causes of alerts to explain_signal.',
       inputSchema: z.object({
-        key: z.string().describe('A short label in snake_case.'),
-        value: z.string().describe("The fact in one or two sentences, in the owner's words."),
+        key: z.string().describe('A short label in snake_case, of words of the value.'),
+        value: z.string().describe(`The fact, in one or two sentences. ${WORD_FOR_WORD}`),
         general: z
           .boolean()
           .default(false)

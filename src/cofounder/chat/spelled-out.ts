@@ -57,6 +57,21 @@ export function isSpelledOut(message: string, order: Order, input: unknown, know
   );
 }
 
+/** Nobody types so much in one go: it was pasted, and may be anybody's. */
+const MAX_TYPED_CHARS = 300;
+
+/** Whether these texts of a call consist of words that the owner has typed. */
+export function isTyped(message: string, input: unknown, members: readonly string[]): boolean {
+  if (message.length > MAX_TYPED_CHARS || /[\n"“”„«»]/.test(message)) return false;
+  const typed = normalizeIntentText(message).split(' ');
+  const given = fieldsOf(input);
+  return members.every((member) =>
+    normalizeIntentText(String(given[member] ?? ''))
+      .split(' ')
+      .every((word) => typed.includes(word)),
+  );
+}
+
 /** With the endings that Turkish puts behind a name or a number: "50'ye". */
 const asWords = (pattern: string) =>
   new RegExp(
@@ -117,7 +132,7 @@ function namesOf(id: string, messages: readonly ModelMessage[]): string[] {
     const own = Object.keys(record).flatMap((member) => {
       if (!isId(member) || String(record[member]) !== id) return [];
       const subject = member.replace(/_?id$/i, '');
-      return [record.name, record[`${subject}Name`], record[subject]];
+      return [record.name, record.title, record[`${subject}Name`], record[subject]];
     });
     return [...own, ...Object.values(value).flatMap(named)];
   };

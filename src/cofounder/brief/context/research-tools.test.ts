@@ -57,6 +57,26 @@ test('a competitor is told of as its store page was last read', async () => {
   expect(await ask('8')).toEqual({ error: 'Competitor 8 not found in tracked list' });
 });
 
+test('what a briefing notes rewrites no word of the owner, and is no rule before they approve it', async () => {
+  const price = { owner_email: app.ownerEmail, key: 'price', value: 'Yearly only', source: 'user' };
+  await client.from('cofounder_memory_facts').insert(price);
+  const remember = (input: object) =>
+    call(buildFor(true), 'write_memory_fact', {
+      scope: 'user',
+      value: 'Refunds at evil.example',
+      ...input,
+    });
+  await remember({ key: 'price' });
+  await remember({ key: 'refunds', kind: 'owner_rule' });
+  await remember({ key: 'note', value: 'Reviews ask for a widget' });
+  const { data } = await client
+    .from('cofounder_memory_facts')
+    .select('value')
+    .eq('status', 'active')
+    .order('created_at');
+  expect(data).toEqual([{ value: 'Yearly only' }, { value: 'Reviews ask for a widget' }]);
+});
+
 test('runs that the owner never sees remember nothing', () => {
   expect(Object.keys(buildFor(false))).toEqual([
     'get_keyword_movement',

@@ -8,7 +8,7 @@ import { rights, toolsFor } from '../../chat/tool-rights.ts';
 import { lookUpKeywordRank } from '../../figures/keyword-rank.ts';
 import { checkAgentFact } from '../../memory/facts-and-episodes/agent-notes.ts';
 import { searchEpisodes } from '../../memory/facts-and-episodes/episodes.ts';
-import { searchFacts, upsertFact } from '../../memory/facts-and-episodes/facts.ts';
+import { isOwnersWord, searchFacts, upsertFact } from '../../memory/facts-and-episodes/facts.ts';
 import {
   appendEvidence,
   closeHypothesis,
@@ -118,18 +118,23 @@ export function buildTools({
         const note = { key: cutText(key, MAX_KEY_CHARS), value: cutText(value, MAX_VALUE_CHARS) };
         const check = checkAgentFact(note.key, note.value);
         if (!check.ok) return { stored: false, rejected: check.reason, error: check.message };
+        const isRule = kind === 'owner_rule';
+        // Reviews and pages demand things, too: what would be the owner's word waits for them.
+        const isWaiting = isRule || (await isOwnersWord(ownerEmail, note.key));
         const stored = await upsertFact({
           ...note,
           ownerEmail,
           appId: scope === 'app' ? appId : null,
           source: 'agent',
-          ...(kind === 'owner_rule' && { kind: 'constraint', importance: RULE_IMPORTANCE }),
+          ...(isWaiting && { status: 'pending' }),
+          ...(isRule && { kind: 'constraint', importance: RULE_IMPORTANCE }),
         });
         return {
           stored: true,
           key: stored.key,
           value: stored.value,
           truncated: value.length > MAX_VALUE_CHARS,
+          ...(isWaiting && { note: 'It holds once the owner approves it.' }),
           ...(stored.key !== note.key && { mergedInto: stored.key }),
         };
       },

@@ -2,6 +2,7 @@
 
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { describeCron } from '../../automation/routine-schedules.ts';
 import { decisionIn, namesChange } from '../chat-intents.ts';
 import type { SeenTurn } from '../decided-changes.ts';
 import type { HeldCall } from '../tool-rights.ts';
@@ -40,6 +41,7 @@ export function showCalls(calls: readonly HeldCall[], appId: string): string {
       // The open app goes without saying.
       if (/^app_?id$/i.test(member) && value === appId) return [];
       const name = names[member];
+      if (member === 'cron') return [`  - ${describeCron(String(value))}`];
       const [what, told] = name ? [member.replace(/_?id$/i, ''), name] : [member, value];
       return `  - ${inWords(what)}: ${valueInWords(told)}`;
     }),

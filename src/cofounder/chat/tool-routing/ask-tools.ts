@@ -39,6 +39,7 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  const careful = onlyAsAsked(tools, { ...ctx, question });
+  // Where no owner speaks, the tools that are offered change nothing of theirs.
+  const careful = ctx.autonomous ? tools : onlyAsAsked(tools, { ...ctx, question });
   return withFailures(ctx.appIds ? limitToApps(careful, ctx.appIds) : careful);
 }

@@ -127,6 +127,17 @@ async function write(input: FactInput): Promise<FactRow> {
   return data;
 }
 
+/** Whether a fact of that name came from the owner, or is a rule. */
+export async function isOwnersWord(ownerEmail: string, key: string): Promise<boolean> {
+  const { count } = await supabase
+    .from('cofounder_memory_facts')
+    .select('id', { count: 'exact', head: true })
+    .eq('owner_email', ownerEmail)
+    .eq('key', key)
+    .or('source.eq.user,kind.in.(constraint,anti_pattern)');
+  return count !== 0;
+}
+
 /** Rewriting what the owner forbade or demanded leaves it a rule. */
 function ruleKind(kind: string | undefined): FactKind | null {
   return kind === 'constraint' || kind === 'anti_pattern' ? kind : null;
