@@ -31,12 +31,14 @@ type PlayApp = {
   entry: StoreEntry;
   reviews: Review[];
   replies: Map<string, { text: string; time: number }>;
+  /** Google has refused its last update: the owner sends the next changes for review by hand. */
+  isRejected: boolean;
 };
 
 type PlayStore = {
   apps: Map<string, PlayApp>;
-  /** Drafts of a store entry, by the edit's id. */
-  edits: Map<string, StoreEntry>;
+  /** Drafts of a store entry, by the edit's id. An app has one at a time: each new one ends it. */
+  edits: Map<string, { app: PlayApp; entry: StoreEntry }>;
 };
 
 export function createPlayStore(company: Company): PlayStore {
@@ -60,7 +62,8 @@ export function createPlayStore(company: Company): PlayStore {
     const tracks = ['production', 'beta'].map((track) => ({ track, releases: [release] }));
     const entry = { listings, tracks };
     const { countries } = company;
-    return [app.packageName, { app, countries, entry, reviews, replies: new Map(replied) }];
+    const replies = new Map(replied);
+    return [app.packageName, { app, countries, entry, reviews, replies, isRejected: false }];
   });
   return { apps: new Map(apps), edits: new Map() };
 }
@@ -71,11 +74,22 @@ const languageTag = (country: Country) => `${country.language}-${country.code}`;
 const LIVE_REVIEW_DAYS = 7;
 const TEXT_LIMITS = { title: 30, shortDescription: 80, fullDescription: 4000 } as const;
 
+const COMMIT_REFUSALS = {
+  false:
+    'Changes cannot be sent for review automatically. Please set the query parameter changesNotSentForReview to true. Once committed, the changes in this edit can be sent for review from the Google Play Console UI.',
+  true: 'Changes are sent for review automatically. The query parameter changesNotSentForReview must not be set.',
+};
+
 export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
   const routes = new Hono<GoogleEnv>();
   const appOf = (c: Context) => apps.get(c.req.param('package') ?? '');
   const noPackage = (c: Context) =>
     googleError(c, 404, `Package not found: ${c.req.param('package')}.`);
+  const draftOf = (c: Context) => edits.get(c.req.param('edit') ?? '')?.entry;
+  const endedEdit = (c: Context) => googleError(c, 400, 'This Edit has been deleted.');
+  const endEdits = (app: PlayApp) => {
+    for (const [id, edit] of edits) if (edit.app === app) edits.delete(id);
+  };
 
   routes.get('/:package/reviews', (c) => {
     const app = appOf(c);
@@ -195,7 +209,8 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
     const app = appOf(c);
     if (!app) return noPackage(c);
     const id = randomUUID();
-    edits.set(id, structuredClone(app.entry));
+    endEdits(app);
+    edits.set(id, { app, entry: structuredClone(app.entry) });
     return c.json(editBody(id));
   });
 
@@ -203,36 +218,37 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
     const [id = '', verb] = c.req.param('call').split(':');
     const app = appOf(c);
     const draft = edits.get(id);
-    if (!app || !draft) return googleError(c, 404, 'No edit with this id is open.');
+    if (!app || !draft) return endedEdit(c);
     if (verb === 'commit') {
-      app.entry = draft;
-      edits.delete(id);
+      const isHeldBack = c.req.query('changesNotSentForReview') === 'true';
+      if (app.isRejected !== isHeldBack)
+        return googleError(c, 400, COMMIT_REFUSALS[`${isHeldBack}`]);
+      app.entry = draft.entry;
+      endEdits(app);
     }
     return c.json(editBody(id));
   });
 
   routes.delete('/:package/edits/:edit', (c) =>
-    edits.delete(c.req.param('edit'))
-      ? c.body(null, 204)
-      : googleError(c, 404, 'No edit with this id is open.'),
+    edits.delete(c.req.param('edit')) ? c.body(null, 204) : endedEdit(c),
   );
 
   routes.get('/:package/edits/:edit/:kind{listings|tracks}', (c) => {
-    const draft = edits.get(c.req.param('edit'));
+    const draft = draftOf(c);
     const kind = c.req.param('kind') as keyof StoreEntry;
     return draft
       ? c.json({ kind: `androidpublisher#${kind}ListResponse`, [kind]: draft[kind] })
-      : googleError(c, 404, 'No edit with this id is open.');
+      : endedEdit(c);
   });
 
   routes.on(
     ['GET', 'PUT', 'PATCH', 'DELETE'],
     '/:package/edits/:edit/:kind{listings|tracks}/:name',
     async (c) => {
-      const draft = edits.get(c.req.param('edit'));
+      const draft = draftOf(c);
       const name = c.req.param('name');
       const kind = c.req.param('kind') as keyof StoreEntry;
-      if (!draft) return googleError(c, 404, 'No edit with this id is open.');
+      if (!draft) return endedEdit(c);
       const members: (Listing | Track)[] = draft[kind];
       const at = members.findIndex(
         (one) => ('language' in one ? one.language : one.track) === name,

@@ -22,6 +22,8 @@ export type GooglePlayService = DemoService & {
   revokeTokens: () => void;
   /** Edits that were begun and neither committed nor thrown away. */
   openEdits: () => number;
+  /** As after an update that Google refused, or that passed. */
+  setRejected: (packageName: string, isRejected: boolean) => void;
 };
 
 export async function startGooglePlay(company: Company): Promise<GooglePlayService> {
@@ -51,6 +53,10 @@ export async function startGooglePlay(company: Company): Promise<GooglePlayServi
     reportsBucket,
     revokeTokens: accounts.revokeTokens,
     openEdits: () => store.edits.size,
+    setRejected: (packageName, isRejected) => {
+      const one = store.apps.get(packageName);
+      if (one) one.isRejected = isRejected;
+    },
   };
 }
 

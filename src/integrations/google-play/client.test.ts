@@ -7,6 +7,7 @@ import {
   parseServiceAccountJson,
 } from './access-token.ts';
 import {
+  createEdit,
   downloadReportObject,
   getListing,
   googleFetch,
@@ -152,6 +153,31 @@ test('a listing changes only when its edit is committed, and no edit stays open'
   expect((await patchListing(account, app, 'en-US', { title })).validatedOnly).toBe(false);
   expect((await getListing(account, app, 'en-US')).title).toBe(title);
   expect(google.openEdits()).toBe(0);
+});
+
+test('changes and looks at once end none of each other, whoever else opens an edit', async () => {
+  const titles = { 'de-DE': 'Gezeiten', 'en-US': 'Tides', 'fr-FR': 'Marées' };
+  google.fail({ on: 'PATCH', delayMs: 200 });
+  const changes = Object.entries(titles).map(([language, title]) =>
+    patchListing(account, app, language, { title }),
+  );
+  const look = getListing(account, app, 'en-US');
+  // As another process does.
+  await vi.waitFor(() => expect(google.requests.at(-1)).toContain('PATCH'));
+  await createEdit(account, app);
+  await Promise.all([...changes, look]);
+  for (const [language, title] of Object.entries(titles)) {
+    expect(await getListing(account, app, language)).toMatchObject({ title });
+  }
+});
+
+test('after an update that Google refused, changes wait for the owner to send them', async () => {
+  const change = (title: string) => patchListing(account, app, 'en-US', { title });
+  google.setRejected(app, true);
+  expect(await change('Tides')).toMatchObject({ isHeldBack: true });
+  expect((await getListing(account, app, 'en-US')).title).toBe('Tides');
+  google.setRejected(app, false);
+  expect(await change('Tidewatch')).toMatchObject({ isHeldBack: false });
 });
 
 test('a refusal without words is told by its status', async () => {

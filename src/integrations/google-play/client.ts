@@ -3,7 +3,10 @@
  * listings, reviews and products, vitals, and the bucket with the monthly report files.
  */
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { isoDaysAgo } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import {
   type RequestFailure,
@@ -253,42 +256,83 @@ async function discardEdit(
   }
 }
 
-type EditOutcome<Result> = { result: Result; edit: JsonRecord; validatedOnly: boolean };
+/** An app has one open edit, and a new one ends the one before, whichever process began it. */
+const turns = new Map<string, ReturnType<typeof inTurn>>();
+const ENDED_EDIT = /edit has been deleted|already been successfully committed/i;
+const EDIT_ATTEMPTS = 4;
+const EDIT_PAUSE_MS = 500;
 
-export async function withMutableEdit<Result>(
+function inEdit<Result>(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  task: (editId: string) => Promise<Result>,
+): Promise<Result> {
+  const takeTurn = turns.getOrInsertComputed(packageName, () => inTurn());
+  const attempt = async (number = 1): Promise<Result> => {
+    const editId = await createEdit(credentials, packageName);
+    try {
+      return await task(editId);
+    } catch (error) {
+      const isEnded = ENDED_EDIT.test(errorMessage(error));
+      if (!isEnded) await discardEdit(credentials, packageName, editId);
+      if (!isEnded || number >= EDIT_ATTEMPTS) throw error;
+    }
+    // Two processes that went on at once would end each other's again.
+    await wait(Math.random() * EDIT_PAUSE_MS * number);
+    return attempt(number + 1);
+  };
+  return takeTurn(() => attempt());
+}
+
+export type EditOutcome<Result> = {
+  result: Result;
+  edit: JsonRecord;
+  validatedOnly: boolean;
+  /** Google has refused an update, and the owner must send the next changes for review in Play Console. */
+  isHeldBack: boolean;
+};
+
+const MUST_BE_HELD_BACK = /set the query parameter changesNotSentForReview/i;
+
+export function withMutableEdit<Result>(
   credentials: GooglePlayServiceAccount,
   packageName: string,
   validateOnly: boolean,
   change: (editId: string) => Promise<Result>,
 ): Promise<EditOutcome<Result>> {
-  const editId = await createEdit(credentials, packageName);
-  const finish = (verb: 'validate' | 'commit') =>
-    googleFetch(credentials, publisherBase(), `${editPath(packageName, editId)}:${verb}`, {
-      method: 'POST',
-    });
-  try {
+  return inEdit(credentials, packageName, async (editId) => {
+    const finish = (verb: 'validate' | 'commit', query: RequestQuery = {}) =>
+      googleFetch(credentials, publisherBase(), `${editPath(packageName, editId)}:${verb}`, {
+        method: 'POST',
+        query,
+      });
     const result = await change(editId);
-    if (!validateOnly) return { result, edit: await finish('commit'), validatedOnly: false };
-    const edit = await finish('validate');
-    await discardEdit(credentials, packageName, editId);
-    return { result, edit, validatedOnly: true };
-  } catch (error) {
-    await discardEdit(credentials, packageName, editId);
-    throw error;
-  }
+    const outcome = { result, validatedOnly: validateOnly, isHeldBack: false };
+    if (validateOnly) {
+      const edit = await finish('validate');
+      await discardEdit(credentials, packageName, editId);
+      return { ...outcome, edit };
+    }
+    try {
+      return { ...outcome, edit: await finish('commit') };
+    } catch (error) {
+      if (!MUST_BE_HELD_BACK.test(errorMessage(error))) throw error;
+      const edit = await finish('commit', { changesNotSentForReview: true });
+      return { ...outcome, edit, isHeldBack: true };
+    }
+  });
 }
 
-export async function withReadOnlyEdit<Result>(
+export function withReadOnlyEdit<Result>(
   credentials: GooglePlayServiceAccount,
   packageName: string,
   read: (editId: string) => Promise<Result>,
 ): Promise<Result> {
-  const editId = await createEdit(credentials, packageName);
-  try {
-    return await read(editId);
-  } finally {
+  return inEdit(credentials, packageName, async (editId) => {
+    const result = await read(editId);
     await discardEdit(credentials, packageName, editId);
-  }
+    return result;
+  });
 }
 
 function readInEdit<Answer = JsonRecord>(
@@ -313,6 +357,8 @@ function changeInEdit(
     googleFetch(credentials, publisherBase(), editPath(packageName, editId) + path, {
       method,
       body,
+      // Nothing shows before the commit.
+      isRead: true,
     }),
   );
 }

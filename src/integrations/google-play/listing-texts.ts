@@ -1,7 +1,13 @@
 /** The texts of an app's page on Google Play, language by language, under the names that the App Store has. */
 
 import type { AscTextField } from '#common/store-text-limits.ts';
-import { type GooglePlayListing, listListings, patchListing, putListing } from './client.ts';
+import {
+  type EditOutcome,
+  type GooglePlayListing,
+  listListings,
+  patchListing,
+  putListing,
+} from './client.ts';
 import { getGooglePlayCredentialsFull } from './credentials.ts';
 import { GooglePlayConnectError } from './errors.ts';
 
@@ -63,17 +69,25 @@ export async function pullPlayTexts(ownerEmail: string, packageName: string): Pr
   );
 }
 
+/** What becomes of a change of the page, for the owner. */
+export const afterPlayChange = ({
+  isHeldBack,
+}: Pick<EditOutcome<unknown>, 'isHeldBack'>): string =>
+  isHeldBack
+    ? 'It waits in Play Console: since Google refused an update of the app, nothing goes to review by itself. Send the changes there, under Publishing overview.'
+    : 'It shows on Google Play once Google has reviewed it.';
+
+/** Answers what becomes of them. */
 export async function publishPlayTexts(
   ownerEmail: string,
   packageName: string,
   locale: string,
   texts: Partial<Record<PlayText, string>>,
   { isNew }: { isNew: boolean },
-): Promise<void> {
+): Promise<string> {
   const language = PLAY_LANGUAGES[locale] ?? locale;
-  const listing = Object.fromEntries(
-    Object.entries(texts).map(([name, text]) => [PLAY_TEXTS[name as PlayText], text]),
-  );
+  const changes = Object.entries(texts).map(([name, text]) => [PLAY_TEXTS[name as PlayText], text]);
+  const listing = { language, ...Object.fromEntries(changes) };
   const write = isNew ? putListing : patchListing;
-  await write(await keyOf(ownerEmail), packageName, language, { language, ...listing });
+  return afterPlayChange(await write(await keyOf(ownerEmail), packageName, language, listing));
 }

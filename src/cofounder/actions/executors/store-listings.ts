@@ -13,6 +13,7 @@ import {
 import { answerCustomerReview } from '#integrations/app-store-connect/review-answers.ts';
 import { getListing, patchListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
+import { afterPlayChange } from '#integrations/google-play/listing-texts.ts';
 import {
   saveMetadataActionAsLocalizationDraft,
   saveVersionActionAsOrvantaDraft,
@@ -128,9 +129,10 @@ export const GooglePlayWriteProvider: ActionProvider = {
     const reading = getListing(credentials, packageName, language);
     const listing = await optional('the listing before the change', null, reading);
     const changed = { language, [property]: proposedValue };
-    await patchListing(credentials, packageName, language, changed);
+    const outcome = await patchListing(credentials, packageName, language, changed);
     return {
       success: true,
+      detail: afterPlayChange(outcome),
       externalId: `gp:${packageName}:${language}:${field}`,
       ...(listing && { previousValue: listing[property] ?? null }),
     };

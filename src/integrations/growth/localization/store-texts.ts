@@ -48,8 +48,8 @@ export async function publishStoreTexts(
   const storeAppId = app.store_app_id ?? app.app_id;
   if (platform === 'google') {
     const language = live?.locale ?? locale;
-    await publishPlayTexts(ownerEmail, storeAppId, language, changed, { isNew: !live });
-    return { detail: 'Google Play has the texts, and shows them once it has reviewed them.' };
+    const isNew = !live;
+    return { detail: await publishPlayTexts(ownerEmail, storeAppId, language, changed, { isNew }) };
   }
   const { promotional_text: promotionalText, whats_new: whatsNew, ...others } = changed;
   const texts = {
