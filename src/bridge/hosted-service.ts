@@ -1,6 +1,8 @@
 /** Sign-in and calls to the hosted service. */
 
+import type { KeywordDensity, KeywordTrend, RankedApps } from '#common/api/keywords.ts';
 import type { ApiBase } from '#common/api/route.ts';
+import type { StoreListing } from '#common/api/user-apps.ts';
 
 /** Where the hosted service is, settled once when the application starts. */
 export type HostedService = {
@@ -58,9 +60,12 @@ export type HostedServiceRequests = {
   /** Null removes the entry. */
   authStorageSet: (key: string, value: string | null) => Promise<void>;
   callAuthenticatedApi: (request: AuthenticatedRequest) => Promise<ApiProxyResult>;
-  syncStoreListing: (request: StoreListingRequest) => Promise<unknown>;
-  getKeywordTrends: (query: KeywordQuery & { appId: string; days?: number }) => Promise<unknown>;
-  getKeywordRanks: (query: KeywordQuery) => Promise<unknown>;
-  getKeywordRanksHistory: (query: KeywordQuery & { days?: number }) => Promise<unknown>;
+  /** Without a listing where the store has no such app. */
+  syncStoreListing: (request: StoreListingRequest) => Promise<{ listing?: StoreListing }>;
+  getKeywordTrends: (
+    query: KeywordQuery & { appId: string; days?: number },
+  ) => Promise<KeywordTrend | null>;
+  getKeywordRanks: (query: KeywordQuery) => Promise<RankedApps | null>;
+  getKeywordRanksHistory: (query: KeywordQuery & { days?: number }) => Promise<KeywordDensity[]>;
   openExternal: (url: string) => Promise<void>;
 };

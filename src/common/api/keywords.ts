@@ -14,7 +14,7 @@ export type FoundApp = {
   reviews: number | null;
 };
 
-type RankedApps = {
+export type RankedApps = {
   keyword: string;
   country: string;
   checkedAt: string;
@@ -30,7 +30,7 @@ export type KeywordDensity = {
   topAppReviews: number | null;
 };
 
-type KeywordTrend = {
+export type KeywordTrend = {
   keyword: string;
   /** Oldest first. */
   history: { date: string; rank: number | null }[];

@@ -10,7 +10,7 @@ import {
   type SnapshotFields,
   scrapeCompetitorListing,
 } from '#cofounder/agents/competitor-tracking/store-listing.ts';
-import type { userAppRoutes } from '#common/api/user-apps.ts';
+import type { StoreListing, userAppRoutes } from '#common/api/user-apps.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
@@ -22,11 +22,7 @@ import { bare, ownRowOf } from './requests.ts';
 import { languagesOf, lastUpdateOf } from './store-apps.ts';
 
 /** The texts and figures that are compared, and what pages show beside them. */
-type KeptListing = SnapshotFields & {
-  lastUpdateDate: string | null;
-  fileSizeBytes: number | null;
-  languageCodes: string[];
-};
+type KeptListing = SnapshotFields & StoreListing;
 
 export const storeListings: Handlers<Pick<typeof userAppRoutes, 'getStoreListing' | 'trackApp'>> = {
   getStoreListing: async (c, { rowId, refresh }) => {

@@ -13,11 +13,16 @@ import {
   sessionStorageKey,
 } from '#bridge/hosted-service.ts';
 import type { RoutingChange } from '#bridge/sync.ts';
-import { keywordRoutes } from '#common/api/keywords.ts';
+import {
+  type KeywordDensity,
+  type KeywordTrend,
+  keywordRoutes,
+  type RankedApps,
+} from '#common/api/keywords.ts';
 import { requestOf } from '#common/api/request.ts';
 import type { Route } from '#common/api/route.ts';
 import { routingRoutes } from '#common/api/store-accounts.ts';
-import { userAppRoutes } from '#common/api/user-apps.ts';
+import { type StoreListing, userAppRoutes } from '#common/api/user-apps.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
@@ -128,10 +133,10 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
     return body;
   }
 
-  const read = async <Input extends object>(
-    route: Route<Input, unknown>,
+  const read = async <Input extends object, Reply>(
+    route: Route<Input, Reply>,
     input: NoInfer<Input>,
-  ): Promise<unknown> => (await fetchWebApiJson(requestOf(route, input).path)).data;
+  ) => (await fetchWebApiJson(requestOf(route, input).path)).data as Reply | undefined;
 
   return {
     authHeaders,
@@ -140,23 +145,25 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
     fetchWebApiRaw,
     fetchWebApiJson,
 
-    async getKeywordTrends(query: Query<'getKeywordTrends'>): Promise<unknown> {
+    async getKeywordTrends(query: Query<'getKeywordTrends'>): Promise<KeywordTrend | null> {
       const { appId, keyword, country, days = 30, platform } = query;
       const asked = { appId, keyword, country, days, ...storeParameters(platform) };
       return (await read(keywordRoutes.getTrend, asked)) ?? null;
     },
 
-    async getKeywordRanks(query: Query<'getKeywordRanks'>): Promise<unknown> {
+    async getKeywordRanks(query: Query<'getKeywordRanks'>): Promise<RankedApps | null> {
       const { keyword, country, platform } = query;
       const device = storeDevice(parseStorePlatform(platform));
       const asked = { keyword, country, device, ...storeParameters(platform) };
       return (await read(keywordRoutes.getRankedApps, asked)) ?? null;
     },
 
-    async getKeywordRanksHistory(query: Query<'getKeywordRanksHistory'>): Promise<unknown> {
+    async getKeywordRanksHistory(
+      query: Query<'getKeywordRanksHistory'>,
+    ): Promise<KeywordDensity[]> {
       const { keyword, country, days = 30, platform } = query;
       const asked = { keyword, country, days, ...storeParameters(platform) };
-      return asRecord(await read(keywordRoutes.getHistory, asked))?.history ?? [];
+      return (await read(keywordRoutes.getHistory, asked))?.history ?? [];
     },
 
     async syncRoutingPreferenceToCloud(choice: RoutingChange & { accessToken: string }) {
@@ -173,7 +180,7 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
       throw new Error(reason ?? `Routing sync failed (${response.status})`);
     },
 
-    async syncStoreListing(request: StoreListingRequest): Promise<unknown> {
+    async syncStoreListing(request: StoreListingRequest): Promise<{ listing?: StoreListing }> {
       const { rowId, country = 'us', refresh, device, session } = request;
       const workspace = await activeWorkspace();
       const { path } = requestOf(userAppRoutes.getStoreListing, {
@@ -190,7 +197,7 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
         },
       });
       const body = parseBody(text);
-      if (response.ok) return body ?? {};
+      if (response.ok) return asRecord(body) ?? {};
       // The store has no such app there.
       if (response.status === 404) return {};
       throw new Error(

@@ -51,7 +51,7 @@ async function readFromStore(
   if (!data.session) throw new Error('Not signed in.');
   const session = { ...data.session };
   const reply = await desktop().syncStoreListing({ rowId, country, refresh, session });
-  return (reply as { listing?: StoreListing }).listing ?? null;
+  return reply.listing ?? null;
 }
 
 /** Of one store build. */

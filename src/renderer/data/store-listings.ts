@@ -1,16 +1,10 @@
 /** An app's page in its store, as it was when somebody last looked: one row a storefront and visit. */
 
+import type { StoreListing as WholeListing } from '#common/api/user-apps.ts';
 import { supabase } from './session.ts';
 
-export type StoreListing = {
-  title?: string;
-  subtitle?: string;
-  description?: string;
-  version?: string;
-  lastUpdateDate?: string;
-  fileSizeBytes?: number | string;
-  languageCodes?: string[];
-};
+/** Rows of other versions lack some members. */
+export type StoreListing = Partial<WholeListing>;
 
 type Told = { listing: StoreListing | null };
 type ListingRow = { country: string; synced_at: string } & Told;

@@ -1,7 +1,7 @@
 /** The marks for each side of a store listing, from 0 to 100, and what to do about the bad ones. */
 
 import type { AsoAudit, AsoRecommendation, AsoScores } from '#common/aso-audit.ts';
-import { sumOf } from '#common/figures.ts';
+import { grouped, sumOf } from '#common/figures.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { PLAY_LISTING_LIMITS } from '#common/store-text-limits.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -226,7 +226,7 @@ const RULES: readonly {
     below: 45,
     priority: 'medium',
     category: 'Reviews',
-    issue: ({ reviews }) => `Only ${reviews.toLocaleString()} reviews - need more social proof`,
+    issue: ({ reviews }) => `Only ${grouped(reviews)} reviews - need more social proof`,
     suggestion: {
       apple:
         "Use Apple's SKStoreReviewController to prompt reviews at strategic moments. Respond to existing reviews to boost engagement.",

@@ -3,6 +3,7 @@
 import { type UseQueryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { RankedApp } from '#bridge/keyword-tracker.ts';
+import type { KeywordTrend, RankedApps } from '#common/api/keywords.ts';
 import {
   type AppKeywords,
   type AppLiveSnapshot,
@@ -87,18 +88,6 @@ export function resolveTrendsAppId(app: StoreIds, platform: StorePlatform): stri
   return isValidStoreAppId(id, platform) ? id : '';
 }
 
-export type KeywordTrend = {
-  /** Oldest first. */
-  history: { date: string; rank: number | null }[];
-  /** Places gained within a week. */
-  rankChange7d: number | null;
-  /** Whether anybody still looks. */
-  isActive: boolean;
-  lastQueriedAt: string | null;
-  /** The store is being searched just now: the next answer is newer. */
-  isChecking: boolean;
-};
-
 /** Null where nobody has looked. */
 export async function getKeywordTrends(
   appId: string,
@@ -106,14 +95,16 @@ export async function getKeywordTrends(
   platform: StorePlatform,
   country = 'us',
   days = 30,
-): Promise<KeywordTrend | null> {
+): Promise<Omit<KeywordTrend, 'keyword'> | null> {
   if (!appId.trim()) return null;
   const query = { keyword, country: resolveTrendsCountry(country, platform), days, platform };
-  const trend = asRecord(await desktop().getKeywordTrends({ appId, ...query }));
+  const trend: Unchecked<KeywordTrend> | null = asRecord(
+    await desktop().getKeywordTrends({ appId, ...query }),
+  );
   return (
     trend && {
       history: asArray(trend.history)
-        .map(fieldsOf)
+        .map((one): Unchecked<KeywordTrend['history'][number]> => fieldsOf(one))
         .map(({ date, rank }) => ({ date: String(date ?? ''), rank: parseNumber(rank) })),
       rankChange7d: parseNumber(trend.rankChange7d),
       isActive: trend.isActive !== false,
@@ -141,12 +132,12 @@ export async function getKeywordRanks(
   country = 'us',
 ): Promise<KeywordRanks | null> {
   const query = { keyword, country: resolveTrendsCountry(country, platform), platform };
-  const ranks = asRecord(await desktop().getKeywordRanks(query));
+  const ranks: Unchecked<RankedApps> | null = asRecord(await desktop().getKeywordRanks(query));
   return (
     ranks && {
       checkedAt: trimmedText(ranks.checkedAt),
       apps: asArray(ranks.apps)
-        .map(fieldsOf)
+        .map((one): Unchecked<RankedApps['apps'][number]> => fieldsOf(one))
         .map((app) => ({
           rank: Number(app.rank),
           storeAppId: String(app.appId),

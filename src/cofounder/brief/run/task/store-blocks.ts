@@ -3,7 +3,7 @@
 import type { AsoAudit } from '#common/aso-audit.ts';
 import type { BriefAlert } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
-import { grouped } from '#common/figures.ts';
+import { grouped, moneyText } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { coverageInWords } from '#common/periods.ts';
@@ -26,9 +26,6 @@ const MAX_RECOMMENDATIONS = 8;
 const MAX_REVIEWS = 12;
 const MAX_COMPETITORS = 10;
 const MAX_REVIEW_CHARS = 240;
-
-const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
-const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 
 /** Such as " (+4% vs the 7 days before; 2026-03-02 to 2026-03-08)". */
 function notesOn(week: Week | null, percent: number | null): string {
@@ -108,9 +105,9 @@ function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if (week === null) return `${name}: ${UNKNOWN}`;
   const perInstall = 'revenuePerInstall7d' in metrics ? metrics.revenuePerInstall7d : null;
   return [
-    `${name} 7d: ${money(week)} | 30d: ${money(month ?? week)}`,
+    `${name} 7d: ${moneyText(week)} | 30d: ${moneyText(month ?? week)}`,
     notesOn(metrics.revenueWeek, metrics.deltaRevenuePct),
-    perInstall === null ? '' : `. For each install of the same days: ${money(perInstall)}`,
+    perInstall === null ? '' : `. For each install of the same days: ${moneyText(perInstall)}`,
   ].join('');
 }
 
