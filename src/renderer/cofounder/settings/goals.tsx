@@ -8,9 +8,9 @@ import { AppOptionLabel, SegmentedProgress } from '#renderer/data/app-labels.tsx
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Failure } from '#renderer/ui/failure.tsx';
 import { formatPercent } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useActiveGoals, useArchiveGoal } from '../data/ledger.ts';
@@ -37,7 +37,6 @@ export function GoalsTab() {
           New goal
         </Button>
       </div>
-      <Failure error={archive.error} />
       <QueryView
         query={useActiveGoals()}
         loading={<Placeholders />}
@@ -61,8 +60,7 @@ export function GoalsTab() {
                 goal={goal}
                 app={apps.find(({ app_id }) => String(app_id) === goal.appId)}
                 onEdit={() => setEdited(goal)}
-                onArchive={() => archive.mutate({ id: goal.id })}
-                isArchiving={archive.isPending}
+                onArchive={() => archive.mutateAsync({ id: goal.id })}
               />
             ))}
           </ul>
@@ -90,11 +88,10 @@ type GoalCardProps = {
   goal: Goal & { pace: GoalPace | null };
   app: UserApp | undefined;
   onEdit: () => void;
-  onArchive: () => void;
-  isArchiving: boolean;
+  onArchive: () => Promise<unknown>;
 };
 
-function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) {
+function GoalCard({ goal, app, onEdit, onArchive }: GoalCardProps) {
   const { label, metric, deadline, pace } = goal;
   const { current, percent, isOffTrack } = progressOf(goal);
   const target = formatGoalMetricValue(metric, goal.targetValue);
@@ -115,9 +112,17 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
             <Button variant="ghost" size="xs" onClick={onEdit}>
               Edit
             </Button>
-            <Button variant="ghost" size="xs" disabled={isArchiving} onClick={onArchive}>
-              Archive
-            </Button>
+            <ConfirmDialog
+              title="Archive this goal?"
+              description="Your co-founder no longer works toward it, and it leaves this list."
+              confirmLabel="Archive"
+              run={onArchive}
+              trigger={
+                <Button variant="ghost" size="xs">
+                  Archive
+                </Button>
+              }
+            />
           </div>
           <p className="flex flex-wrap items-center gap-x-1.5 text-label text-muted">
             {METRIC_LABELS[metric]} ·{' '}

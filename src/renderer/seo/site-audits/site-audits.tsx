@@ -1,6 +1,6 @@
 /** Crawls of the project's website, and what each has found. */
 
-import { Play, ShieldCheck, Trash2 } from 'lucide-react';
+import { Play, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { SeoProject, SeoSiteAudit } from '#common/seo.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
@@ -8,6 +8,7 @@ import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
@@ -42,8 +43,10 @@ function Audits({ project }: { project: SeoProject }) {
       { onSuccess: ({ audit }) => setChosenId(audit.id) },
     );
   };
-  const remove = (id: string) =>
-    deleting.mutate({ id }, { onSuccess: () => id === chosenId && setChosenId(null) });
+  const remove = async (id: string) => {
+    await deleting.mutateAsync({ id });
+    if (id === chosenId) setChosenId(null);
+  };
   return (
     <>
       <form onSubmit={start}>
@@ -76,7 +79,7 @@ function Audits({ project }: { project: SeoProject }) {
           />
         </PageBar>
       </form>
-      <SeoActionError error={starting.error ?? deleting.error} className="mx-6 mt-4" />
+      <SeoActionError error={starting.error} className="mx-6 mt-4" />
       <QueryView
         query={query}
         loading={<LoadingState size="page" />}
@@ -97,12 +100,7 @@ function Audits({ project }: { project: SeoProject }) {
           return (
             <DashboardPageContent>
               {shownId && <AuditDetail key={shownId} id={shownId} />}
-              <AuditHistory
-                {...{ audits, shownId }}
-                isDeleting={deleting.isPending}
-                onChoose={setChosenId}
-                onDelete={remove}
-              />
+              <AuditHistory {...{ audits, shownId }} onChoose={setChosenId} onDelete={remove} />
             </DashboardPageContent>
           );
         }}
@@ -114,12 +112,11 @@ function Audits({ project }: { project: SeoProject }) {
 type AuditHistoryProps = {
   audits: readonly SeoSiteAudit[];
   shownId: string | undefined;
-  isDeleting: boolean;
   onChoose: (id: string) => void;
-  onDelete: (id: string) => void;
+  onDelete: (id: string) => Promise<void>;
 };
 
-function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: AuditHistoryProps) {
+function AuditHistory({ audits, shownId, onChoose, onDelete }: AuditHistoryProps) {
   return (
     <DashboardTablePanel title="History">
       <DataTable
@@ -140,20 +137,15 @@ function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: Audit
           {
             title: 'Actions',
             isTitleHidden: true,
-            cell: (audit) => (
-              <Button
-                variant="ghost"
-                size="icon-sm"
-                aria-label="Delete audit"
-                disabled={isDeleting || isAuditActive(audit)}
-                onClick={(event) => {
-                  event.stopPropagation();
-                  onDelete(audit.id);
-                }}
-              >
-                <Trash2 aria-hidden />
-              </Button>
-            ),
+            cell: (audit) =>
+              !isAuditActive(audit) && (
+                <DeleteButton
+                  label="Delete audit"
+                  title="Delete this audit?"
+                  description="What it has found goes with it."
+                  run={() => onDelete(audit.id)}
+                />
+              ),
           },
         ]}
         rows={audits}
