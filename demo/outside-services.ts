@@ -2,6 +2,7 @@
 
 import type { SecretToSave } from '#bridge/connections.ts';
 import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
+import { type ServiceName, servicesWithout } from '#node/service-addresses.ts';
 import { adLibraryVariables } from './ad-library-program.ts';
 import { type AnalyticsServer, startAnalyticsServer } from './analytics-server.ts';
 import { startAppStoreConnect } from './app-store-connect.ts';
@@ -36,6 +37,9 @@ import { startWebhookReceiver, type WebhookReceiver } from './webhook-receiver.t
 import { startWebsite, type WebsiteService } from './website.ts';
 import { startX, type XService } from './x.ts';
 import { startZernio } from './zernio.ts';
+
+/** The first is only ever a link, the second is asked by a hosted service. */
+const NOT_ASKED: readonly ServiceName[] = ['google-cloud-console', 'trigger-dev'];
 
 export type OutsideServices = Awaited<ReturnType<typeof startOutsideServices>>;
 
@@ -105,6 +109,8 @@ export async function startOutsideServices(options: Options = {}) {
     ...Object.values(services).map((service) => service.variables),
     await placeOfOllama(),
   );
+  const real = servicesWithout(variables).filter((service) => !NOT_ASKED.includes(service));
+  if (real.length > 0) throw new Error(`Nothing here stands in for ${real.join(', ')}.`);
   return {
     company,
     ...services,

@@ -96,6 +96,10 @@ export const isReplacedAddress = (address: URL): boolean =>
     (service) => URL.parse(process.env[variableOf(service)] ?? '')?.origin === address.origin,
   );
 
+/** The services that these variables leave at their real addresses. */
+export const servicesWithout = (variables: Readonly<Record<string, string>>): ServiceName[] =>
+  (Object.keys(SERVICES) as ServiceName[]).filter((service) => !(variableOf(service) in variables));
+
 /** The variables that point every client of `services` at other addresses. */
 export function addressVariables(
   services: Partial<Record<ServiceName, string>>,
