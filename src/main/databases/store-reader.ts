@@ -33,6 +33,12 @@ export function readStore<Result>(
   }
 }
 
+/** What a `SELECT` reads, by the names of the row that it makes: the type check asks for each of them. */
+export const columnsOf = <Row>(columns: Readonly<Record<keyof Row & string, string>>): string =>
+  Object.entries<string>(columns)
+    .map(([name, column]) => `${column} AS ${name}`)
+    .join(', ');
+
 /** For readers who must hear of a failure. */
 export function readerOf(db: DatabaseSync): StoreReader {
   const tables = new Set(

@@ -1,7 +1,11 @@
 /** One App Store app's figures over a period. */
 
 import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
-import { APP_STORE_DAY_TABLES, appStoreFigures } from '#common/app-store-figures.ts';
+import {
+  APP_STORE_DAY_TABLES,
+  type AppStoreDays,
+  appStoreFigures,
+} from '#common/app-store-figures.ts';
 import type { DayWindow } from '#common/days.ts';
 import { missingDaysIn } from '#common/missing-days.ts';
 import {
@@ -14,7 +18,7 @@ import {
 } from '#common/periods.ts';
 import { ASC_ACQUISITION_SOURCES } from '#integrations/app-store-connect/sales-reports.ts';
 import { knownDaysIn } from '#main/databases/known-days.ts';
-import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
+import { columnsOf, readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '../missing-days.ts';
 
 /** Browsing and searching are how new customers come; other sources would count them twice. */
@@ -35,6 +39,20 @@ export function getAppStoreAnalyticsPayload({
     sources: [],
   });
 }
+
+const SALES = columnsOf<AppStoreDays['sales'][number]>({
+  metric_date: 'metric_date',
+  downloads: 'downloads',
+  revenue: 'revenue',
+});
+
+const VISITS = columnsOf<AppStoreDays['visits'][number]>({
+  metric_date: 'metric_date',
+  impressions: `SUM(impressions_unique * ${IS_ACQUIRED})`,
+  page_views: `SUM(page_views_unique * ${IS_ACQUIRED})`,
+  all_impressions: 'SUM(impressions_unique)',
+  all_page_views: 'SUM(page_views_unique)',
+});
 
 const OF_APP = 'WHERE app_apple_id = :appId AND metric_date BETWEEN :from AND :to';
 
@@ -65,17 +83,10 @@ function readFigures(store: StoreReader, appId: string, period: Period): StoreAn
   const figures = appStoreFigures(
     {
       known,
-      sales: rows(
-        read.sales,
-        `SELECT metric_date, downloads, revenue FROM asc_daily_metrics ${OF_APP}`,
-      ),
+      sales: rows(read.sales, `SELECT ${SALES} FROM asc_daily_metrics ${OF_APP}`),
       visits: rows(
         read.visits,
-        `SELECT metric_date,
-           SUM(impressions_unique * ${IS_ACQUIRED}) AS impressions,
-           SUM(page_views_unique * ${IS_ACQUIRED}) AS page_views,
-           SUM(impressions_unique) AS all_impressions, SUM(page_views_unique) AS all_page_views
-         FROM asc_analytics_source_metrics ${OF_APP} GROUP BY metric_date`,
+        `SELECT ${VISITS} FROM asc_analytics_source_metrics ${OF_APP} GROUP BY metric_date`,
       ),
       missing,
     },

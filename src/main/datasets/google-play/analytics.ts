@@ -9,6 +9,7 @@ import type { DayWindow } from '#common/days.ts';
 import { meanOfKnown } from '#common/figures.ts';
 import {
   GOOGLE_PLAY_DAY_TABLES,
+  type GooglePlayDays,
   type GooglePlayFigures,
   googlePlayFigures,
 } from '#common/google-play-figures.ts';
@@ -23,13 +24,34 @@ import {
   spanOf,
 } from '#common/periods.ts';
 import { knownDaysIn } from '#main/databases/known-days.ts';
-import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
+import { columnsOf, readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 import { INSTALLS } from './rows.ts';
 
 const SEARCH_TERMS_SHOWN = 50;
 
 const VITALS = 'google_play_vitals_daily';
+
+const STATISTICS = columnsOf<GooglePlayDays['statistics'][number]>({
+  metric_date: 'metric_date',
+  installs: INSTALLS,
+  uninstalls: 'daily_device_uninstalls',
+  revenue: 'estimated_revenue',
+  subscription_revenue: 'subscription_revenue',
+});
+
+const LISTING = columnsOf<GooglePlayDays['listing'][number]>({
+  metric_date: 'metric_date',
+  visitors: 'store_listing_visitors',
+  acquisitions: 'store_listing_acquisitions',
+});
+
+const VITAL_RATES = columnsOf<GooglePlayDays['vitals'][number]>({
+  metric_date: 'metric_date',
+  crash_rate: 'crash_rate',
+  anr_rate: 'anr_rate',
+  distinct_users: 'distinct_users',
+});
 
 const OF_PACKAGE = 'WHERE package_name = :packageName AND metric_date BETWEEN :from AND :to';
 
@@ -67,22 +89,12 @@ function readFigures(
   const figures = googlePlayFigures(
     {
       known,
-      statistics: rows(
-        days,
-        `SELECT metric_date, ${INSTALLS} AS installs, daily_device_uninstalls AS uninstalls,
-           estimated_revenue AS revenue, subscription_revenue
-         FROM google_play_daily_metrics ${OF_PACKAGE}`,
-      ),
+      statistics: rows(days, `SELECT ${STATISTICS} FROM google_play_daily_metrics ${OF_PACKAGE}`),
       listing: rows(
         days,
-        `SELECT metric_date, store_listing_visitors AS visitors,
-           store_listing_acquisitions AS acquisitions
-         FROM google_play_store_performance_daily ${OF_PACKAGE}`,
+        `SELECT ${LISTING} FROM google_play_store_performance_daily ${OF_PACKAGE}`,
       ),
-      vitals: rows(
-        days,
-        `SELECT metric_date, crash_rate, anr_rate, distinct_users FROM ${VITALS} ${OF_PACKAGE}`,
-      ),
+      vitals: rows(days, `SELECT ${VITAL_RATES} FROM ${VITALS} ${OF_PACKAGE}`),
       missing,
     },
     period,
