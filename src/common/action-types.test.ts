@@ -21,7 +21,7 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     { type: 'asc_review_reply', reviewId: '14', reviewTitle: 'Great app' },
   ],
   [
-    'ASA budget → 40 EUR/day: Brand',
+    'Apple Ads budget → 40 EUR/day: Brand',
     {
       type: 'asa_campaign_update',
       operation: 'set_budget',
@@ -31,11 +31,16 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     },
   ],
   [
-    'ASA budget → ? /day: Brand',
+    'Apple Ads budget → ? /day: Brand',
     { type: 'asa_campaign_update', operation: 'set_budget', ...campaign, campaignName: 'Brand ' },
   ],
   [
-    'ASA bid → 1.2 USD: "white noise"',
+    'Pause Apple Ads campaign: Brand',
+    { type: 'asa_campaign_update', operation: 'pause', ...campaign },
+  ],
+  ['Apple Ads campaign change', { type: 'asa_campaign_update', ...campaign }],
+  [
+    'Apple Ads bid → 1.2 USD: "white noise"',
     {
       type: 'asa_keyword_bid_update',
       proposedBid: '1.2',
@@ -44,7 +49,7 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     },
   ],
   [
-    'ASA +2 negative keywords: Brand',
+    'Add 2 negative keywords: Brand',
     { type: 'asa_add_negative_keywords', keywords: [{}, {}], ...campaign },
   ],
   [
@@ -76,7 +81,10 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     'TikTok budget → ?: Brand',
     { type: 'tiktok_campaign_update', operation: 'set_budget', ...campaign },
   ],
-  ['TikTok disable: Brand', { type: 'tiktok_campaign_update', operation: 'disable', ...campaign }],
+  [
+    'Disable on TikTok: Brand',
+    { type: 'tiktok_campaign_update', operation: 'disable', ...campaign },
+  ],
   ['UGC Ida ep 3: Night', { type: 'ugc_clip', personaName: 'Ida', episode: 3, title: 'Night' }],
   [
     `UGC Ida: ${'I slept. '.repeat(6)}I slep`,

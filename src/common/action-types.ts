@@ -5,6 +5,7 @@
 
 import type { ActionOf, ActionType } from './action-schemas.ts';
 import { capitalized } from './capitalized.ts';
+import { counted } from './counted.ts';
 import { metaBudgetText } from './meta-budgets.ts';
 import { cutText } from './short-text.ts';
 
@@ -229,9 +230,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     providers: ['apple_search_ads'],
     title: ({ operation, campaignName, dailyBudgetAmount, currency }) =>
       operation === 'set_budget'
-        ? (words`ASA budget → ${dailyBudgetAmount ?? '?'} ${currency ?? ''}/day: ${campaignName}`?.trim() ??
+        ? (words`Apple Ads budget → ${dailyBudgetAmount ?? '?'} ${currency ?? ''}/day: ${campaignName}`?.trim() ??
           null)
-        : words`ASA ${operation} campaign: ${campaignName}`,
+        : words`${operation && capitalized(operation)} Apple Ads campaign: ${campaignName}`,
     identity: ({ campaignId, operation, dailyBudgetAmount }) => [
       campaignId,
       operation,
@@ -245,7 +246,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     words: ['apple (?:search )?ads', 'bid'],
     providers: ['apple_search_ads'],
     title: ({ proposedBid, currency, keywordText }) =>
-      words`ASA bid → ${proposedBid} ${currency}: "${keywordText}"`,
+      words`Apple Ads bid → ${proposedBid} ${currency}: "${keywordText}"`,
     identity: ({ keywordId, proposedBid }) => [keywordId, proposedBid],
     text: ({ currentBid, proposedBid }) => ({ before: currentBid ?? null, after: proposedBid }),
     isForChat: true,
@@ -256,7 +257,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     words: ['apple (?:search )?ads', 'negative keywords?'],
     providers: ['apple_search_ads'],
     title: ({ keywords, campaignName }) =>
-      words`ASA +${keywords?.length} negative keywords: ${campaignName}`,
+      keywords ? words`Add ${counted(keywords.length, 'negative keyword')}: ${campaignName}` : null,
     identity: ({ campaignId, keywords }) => [campaignId, keywords],
     text: ({ keywords }) => ({
       after: keywords?.map(({ text, matchType }) => `${text} (${matchType})`).join('\n'),
@@ -271,7 +272,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     title: ({ operation, objectName, dailyBudgetMinor, currency }) =>
       operation === 'set_budget'
         ? words`Meta budget → ${metaBudgetText(dailyBudgetMinor, currency)}/day: ${objectName}`
-        : words`Meta ${operation}: ${objectName}`,
+        : words`${operation && capitalized(operation)} on Meta: ${objectName}`,
     identity: ({ objectId, operation, dailyBudgetMinor }) => [
       objectId,
       operation,
@@ -287,7 +288,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     title: ({ operation, campaignName, budget }) =>
       operation === 'set_budget'
         ? words`TikTok budget → ${budget ?? '?'}: ${campaignName}`
-        : words`TikTok ${operation}: ${campaignName}`,
+        : words`${operation && capitalized(operation)} on TikTok: ${campaignName}`,
     identity: ({ campaignId, operation, budget }) => [campaignId, operation, budget],
     isForChat: true,
   },
@@ -300,9 +301,8 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
       words`UGC ${personaName}${episode ? ` ep ${episode}` : ''}: ${title || (script && cutText(script, SCRIPT_CHARS))}`,
     identity: ({ personaId, script }) => [personaId, script],
     text: ({ script, caption, scene }) => ({
-      after: [script, CLIP_IS_BILLED, scene && `Scene: ${scene}`, caption]
-        .filter(Boolean)
-        .join('\n\n'),
+      after: [script, scene && `Scene: ${scene}`, caption].filter(Boolean).join('\n\n'),
+      warning: CLIP_IS_BILLED,
     }),
   },
   engineering_delegate: {
@@ -358,8 +358,10 @@ export function proposedTextLines(text: ProposedText | null | undefined, maxChar
   const shown = (part: string) =>
     part.length > maxChars ? `${cutText(part, maxChars)}… (the rest is in Orvanta Desktop)` : part;
   const { before, after, warning } = text;
-  if (before === undefined) return shown(after);
-  const change = `Now: ${before ? shown(before) : 'not known'}\nNew: ${shown(after)}`;
+  const change =
+    before === undefined
+      ? shown(after)
+      : `Now: ${before ? shown(before) : 'not known'}\nNew: ${shown(after)}`;
   return warning ? `⚠️ ${warning}\n${change}` : change;
 }
 

@@ -245,7 +245,7 @@ export async function readAttributes(
 type Sold = { productId: string | null; productName: string | null };
 
 /** Purchases know their products by id alone. */
-async function withProductNames<Row extends Sold>(
+export async function withProductNames<Row extends Sold>(
   credential: string,
   projectId: string,
   rows: readonly Row[],

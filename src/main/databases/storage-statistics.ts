@@ -50,11 +50,14 @@ function countDomain(domain: DbDomain): CountedDomain[] {
   const path = DB_PATHS[domain];
   const file = statSync(path, { throwIfNoEntry: false });
   if (!file) return [];
+  // What was written last waits in a file beside it.
+  const log = statSync(`${path}-wal`, { throwIfNoEntry: false });
+  const sizeBytes = file.size + (log?.size ?? 0);
   const tables = countTables(domain);
   const rows = tables.reduce((sum, table) => sum + table.rows, 0);
   return [
     {
-      entry: { domain, label: STORE_DOMAINS[domain].label, path, sizeBytes: file.size, rows },
+      entry: { domain, label: STORE_DOMAINS[domain].label, path, sizeBytes, rows },
       tables,
     },
   ];

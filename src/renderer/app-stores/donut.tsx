@@ -51,7 +51,7 @@ function Ring({ rows, figure }: DonutProps) {
     <div className="relative size-50 shrink-0">
       {/* Under the chart, so that its tooltip covers it. */}
       <div className="absolute inset-0 m-auto grid h-fit w-24 text-center">
-        <span className="truncate text-label text-muted">{caption}</span>
+        <span className="line-clamp-2 text-label text-balance text-muted">{caption}</span>
         <span className="text-title tabular-nums">{figure}</span>
       </div>
       <ChartContainer config={{}} className="relative aspect-square">

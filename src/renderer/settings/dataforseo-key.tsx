@@ -97,7 +97,6 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
       <div className="flex gap-2">
         <Button
           type="submit"
-          variant={isComplete ? 'default' : 'soft'}
           disabled={!isComplete || running !== null}
           isBusy={running === 'save'}
         >

@@ -171,12 +171,7 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
           value={typed}
           onChange={({ target }) => setTyped(target.value)}
         />
-        <Button
-          type="submit"
-          variant={key ? 'default' : 'soft'}
-          disabled={!key}
-          isBusy={change.isPending}
-        >
+        <Button type="submit" disabled={!key} isBusy={change.isPending}>
           Save
         </Button>
         {hasKey && (

@@ -160,7 +160,13 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
         )}
         <span className="flex w-full flex-1 flex-col gap-3 p-3">
           <span className={cx('flex items-start gap-2', !cover && canDelete && 'pr-8')}>
-            <span className="line-clamp-3 min-w-0 flex-1 break-words whitespace-pre-line">
+            <span
+              className={cx(
+                'min-w-0 flex-1 break-words whitespace-pre-line',
+                // A text alone has the room of the pictures beside it.
+                cover ? 'line-clamp-3' : 'line-clamp-10',
+              )}
+            >
               {post.content}
             </span>
             <SocialStatusBadge status={post.status} />

@@ -18,6 +18,7 @@ import {
   type RevenueCatCall,
   readPages,
 } from '#integrations/revenuecat/client.ts';
+import { withProductNames } from '#integrations/revenuecat/customers.ts';
 import {
   type RevenueCatTransaction,
   readCustomerTransactions,
@@ -206,5 +207,6 @@ async function transactionsOf(
       customerRead();
     }
   });
-  return { transactions: found.flat(), failedCustomers };
+  const transactions = await withProductNames(apiKey, project.id, found.flat());
+  return { transactions, failedCustomers };
 }

@@ -85,12 +85,7 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
         )}
         <Problem error={update.error ?? forget.error} />
         <div className="flex gap-2">
-          <Button
-            type="submit"
-            size="sm"
-            variant={canSave ? 'default' : 'soft'}
-            disabled={!canSave}
-          >
+          <Button type="submit" size="sm" disabled={!canSave}>
             {update.isPending ? 'Checking…' : isOwn ? 'Connect' : 'Use Orvanta'}
           </Button>
           {source.baseUrl && (

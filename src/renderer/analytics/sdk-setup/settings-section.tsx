@@ -90,7 +90,6 @@ function SettingsForm({
         <Button
           size="sm"
           className="justify-self-start"
-          variant={canSave ? 'default' : 'soft'}
           disabled={!canSave}
           onClick={() => update.mutate(form)}
         >

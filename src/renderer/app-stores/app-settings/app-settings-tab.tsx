@@ -97,7 +97,6 @@ function IdentityPanel({ app, update }: ChangeProps) {
         <Failure error={save.error} otherwise="Failed to save changes." className="col-span-full" />
         <Button
           type="submit"
-          variant={isDirty ? 'default' : 'soft'}
           disabled={!isDirty}
           isBusy={save.isPending}
           className="col-span-full justify-self-end"

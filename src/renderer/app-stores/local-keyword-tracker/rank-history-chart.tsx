@@ -1,5 +1,6 @@
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
 import type { LocalKeywordDetails } from '#bridge/keyword-tracker.ts';
+import { axisTicks } from '#renderer/ui/axis-ticks.ts';
 import {
   CHART_AXIS,
   CHART_GRID,
@@ -24,7 +25,9 @@ const formatCheck = (time: string) =>
 /** The first place is at the top. */
 export default function RankHistoryChart({ row, className = 'h-45' }: RankHistoryChartProps) {
   const points = row.history.filter(({ rank }) => rank !== null);
-  const lowest = Math.max(2, ...points.map(({ rank }) => rank ?? 0));
+  const places = axisTicks(Math.max(4, ...points.map(({ rank }) => rank ?? 0)));
+  const ticks = [1, ...places.filter((place) => place > 1 && Number.isInteger(place))];
+  const lowest = Math.max(...ticks);
   return (
     <ChartContainer
       config={{ rank: { label: 'Rank', color: 'var(--color-series-1)' } }}
@@ -46,7 +49,7 @@ export default function RankHistoryChart({ row, className = 'h-45' }: RankHistor
           interval={0}
           width={36}
           domain={[1, lowest]}
-          allowDecimals={false}
+          ticks={ticks}
         />
         <ChartTooltip
           content={

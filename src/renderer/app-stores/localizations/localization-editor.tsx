@@ -170,7 +170,6 @@ export function LocalizationEditor({
             />
           )}
           <Button
-            variant={isDirty ? 'default' : 'soft'}
             disabled={!isDirty}
             isBusy={change.isPending}
             onClick={() => change.mutate(asked(false))}

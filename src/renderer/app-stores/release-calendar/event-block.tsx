@@ -22,7 +22,7 @@ export function EventBlock({ feature, onClick, compact = false }: EventBlockProp
         background: `color-mix(in srgb, ${color} 13%, transparent)`,
       }}
     >
-      {name}
+      {compact ? name.split(' · ', 1) : name}
     </button>
   );
 }

@@ -1,15 +1,13 @@
 /** An App Store app's newest reviews, beside its figures. */
 
 import { useQuery } from '@tanstack/react-query';
-import type { OwnedReview } from '#bridge/reviews.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { EmptyNote } from '#renderer/ui/card-primitives.tsx';
 import { formatDay, formatTime } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { territoryFlagCode } from './review-rules.ts';
+import { Territory } from './review-row.tsx';
 
 const SHOWN = 12;
 
@@ -46,7 +44,11 @@ export function RecentReviews({ appId }: { appId: string }) {
                   </>
                 ),
               },
-              { title: 'Country', cell: ({ territory }) => <Country territory={territory} /> },
+              {
+                title: 'Country',
+                cell: ({ territory }) =>
+                  territory ? <Territory platform="apple" territory={territory} /> : '—',
+              },
               { title: 'Rating', numeric: true, cell: ({ rating }) => `${rating}★` },
               { title: 'Version', cell: ({ appVersion }) => appVersion ?? '—' },
               {
@@ -61,16 +63,6 @@ export function RecentReviews({ appId }: { appId: string }) {
         </Table>
       )}
     </QueryView>
-  );
-}
-
-function Country({ territory }: Pick<OwnedReview, 'territory'>) {
-  const flag = territory && territoryFlagCode('apple', territory);
-  return (
-    <span className="flex items-center gap-1.5">
-      {flag && <CountryFlag code={flag} />}
-      {territory ?? '—'}
-    </span>
   );
 }
 

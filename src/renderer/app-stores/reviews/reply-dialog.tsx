@@ -17,6 +17,7 @@ import {
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { type AppReview, type ReviewsScope, useReplyToOwnedReview } from './owned-reviews.ts';
 import { StarRow } from './review-row.tsx';
+import { territoryName } from './review-rules.ts';
 
 type ReviewReplyDialogProps = {
   /** Open while there is one. */
@@ -61,7 +62,7 @@ function ReplyForm({ review, scope, onClose }: ReplyFormProps) {
       <Panel tone="muted" padding="sm" className="grid max-h-48 gap-1 overflow-y-auto">
         <p className="flex items-center gap-2 text-label text-muted">
           <StarRow rating={review.rating} />
-          {territory ?? '—'} · {review.author}
+          {territory ? territoryName(platform, territory) : '—'} · {review.author}
         </p>
         {review.title && <p className="font-semibold">{review.title}</p>}
         {review.body && <p className="wrap-anywhere whitespace-pre-line">{review.body}</p>}

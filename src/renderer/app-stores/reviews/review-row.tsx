@@ -16,6 +16,7 @@ import {
   googlePlayConsoleReviewsUrl,
   shouldOpenPlayConsole,
   territoryFlagCode,
+  territoryName,
 } from './review-rules.ts';
 
 export function StarRow({ rating, size = 12 }: { rating: number; size?: number }) {
@@ -87,7 +88,7 @@ export function ReviewRow({ review, showApp, onReply }: ReviewRowProps) {
   );
 }
 
-function Territory({
+export function Territory({
   platform,
   territory,
 }: {
@@ -98,7 +99,7 @@ function Territory({
   return (
     <span className="inline-flex items-center gap-1.5">
       {flag && <CountryFlag code={flag} />}
-      {territory}
+      {territoryName(platform, territory)}
     </span>
   );
 }

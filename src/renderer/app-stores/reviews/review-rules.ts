@@ -1,9 +1,10 @@
 /** What a review offers to its app's owner, and how the page speaks of it. */
 
 import type { OwnedReview } from '#bridge/reviews.ts';
+import { languageName } from '#common/english-names.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
-import { alpha3ToAlpha2 } from '#renderer/data/countries.tsx';
+import { alpha3ToAlpha2, countryDisplayName } from '#renderer/data/countries.tsx';
 import { langToCountry } from '#renderer/data/language-storefronts.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 
@@ -23,6 +24,12 @@ export function territoryFlagCode(platform: StorePlatform, territory: string): s
   if (platform === 'apple') return alpha3ToAlpha2(territory);
   const region = /[-_]([a-z]{2})$/i.exec(territory)?.[1];
   return region?.toUpperCase() ?? langToCountry(territory);
+}
+
+/** "Mexico" for a storefront, "Spanish" for a language. */
+export function territoryName(platform: StorePlatform, territory: string): string {
+  if (platform === 'google') return languageName(territory.replace('_', '-'));
+  return countryDisplayName(alpha3ToAlpha2(territory) ?? territory);
 }
 
 export const fullStars = (rating: number): number => Math.min(Math.max(Math.round(rating), 0), 5);

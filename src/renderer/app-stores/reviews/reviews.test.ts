@@ -7,6 +7,7 @@ import {
   fullStars,
   shouldOpenPlayConsole,
   territoryFlagCode,
+  territoryName,
 } from './review-rules.ts';
 
 test.each([
@@ -29,13 +30,17 @@ test.each([
 });
 
 test.each([
-  ['apple', 'AUT', 'AT'],
-  ['google', 'de', 'DE'],
-  ['google', 'pt_BR', 'BR'],
-  ['google', 'xx', null],
-] as const)('%s reviews from %s show the flag of %s', (platform, territory, code) => {
-  expect(territoryFlagCode(platform, territory)).toBe(code);
-});
+  ['apple', 'AUT', 'AT', 'Austria'],
+  ['google', 'de', 'DE', 'German'],
+  ['google', 'pt_BR', 'BR', 'Brazilian Portuguese'],
+  ['google', 'xx', null, 'xx'],
+] as const)(
+  '%s reviews from %s show the flag of %s and say %s',
+  (platform, territory, code, name) => {
+    expect(territoryFlagCode(platform, territory)).toBe(code);
+    expect(territoryName(platform, territory)).toBe(name);
+  },
+);
 
 const reviewOf = (id: string, createdAt: string | null): OwnedReview => ({
   id,

@@ -34,7 +34,7 @@ export function ProposedTextView({ text, className }: ProposedTextViewProps) {
   );
 }
 
-function TextWarning({ text: { warning }, className }: { text: ProposedText; className: string }) {
+function TextWarning({ text: { warning }, className }: { text: ProposedText; className?: string }) {
   if (!warning) return null;
   return (
     <p className={cx('flex gap-1.5 text-warning', className)}>
@@ -61,7 +61,14 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
       </Figure>
     );
   }
-  if (text.before === undefined) return <Markdown>{text.after}</Markdown>;
+  if (text.before === undefined) {
+    return (
+      <>
+        <TextWarning text={text} />
+        <Markdown>{text.after}</Markdown>
+      </>
+    );
+  }
   const field = 'field' in payload ? payload.field.replaceAll('_', ' ') : '';
   return (
     <Figure caption={field ? `${capitalized(field)} change` : 'Change'}>

@@ -268,12 +268,7 @@ function BindingForm({
       <Button variant="ghost" disabled={isPending} onClick={onCancel}>
         Cancel
       </Button>
-      <Button
-        type="submit"
-        variant={canSave ? 'default' : 'soft'}
-        disabled={!canSave}
-        isBusy={isPending}
-      >
+      <Button type="submit" disabled={!canSave} isBusy={isPending}>
         Save
       </Button>
     </form>

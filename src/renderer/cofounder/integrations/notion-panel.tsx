@@ -80,12 +80,7 @@ export function NotionDatabasePanel({ row }: { row: IntegrationRow }) {
             <RefreshCw aria-hidden />
             Refresh
           </Button>
-          <Button
-            variant={isChanged ? 'default' : 'soft'}
-            disabled={!isChanged}
-            isBusy={isPending}
-            onClick={save}
-          >
+          <Button disabled={!isChanged} isBusy={isPending} onClick={save}>
             Save
           </Button>
         </div>

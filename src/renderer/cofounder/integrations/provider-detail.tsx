@@ -278,12 +278,7 @@ function ConfigPanel({ fields, row: { provider, config } }: ConfigPanelProps) {
         ))}
         <Failure error={error} what="Couldn't save" />
         <div className="flex items-center gap-3">
-          <Button
-            type="submit"
-            variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty}
-            isBusy={isPending}
-          >
+          <Button type="submit" disabled={!isDirty} isBusy={isPending}>
             Save changes
           </Button>
           {isSaved && <SavedMark />}

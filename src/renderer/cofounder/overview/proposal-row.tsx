@@ -35,7 +35,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
   return (
     <li tabIndex={-1} className="flex flex-wrap items-center gap-x-4 gap-y-2 px-3 py-2">
       <div className="grid min-w-40 flex-1 gap-1">
-        <span className="wrap-anywhere">{action.title}</span>
+        <span className="font-medium wrap-anywhere">{action.title}</span>
         <ProposedTextView text={action.text} className="max-h-60" />
       </div>
       {review?.outcome ? (

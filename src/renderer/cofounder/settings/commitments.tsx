@@ -114,13 +114,7 @@ function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
             value={dueAt}
             onChange={setDueAt}
           />
-          <Button
-            type="submit"
-            variant={isValid ? 'default' : 'soft'}
-            disabled={!isValid}
-            isBusy={isPending}
-            className="ml-auto"
-          >
+          <Button type="submit" disabled={!isValid} isBusy={isPending} className="ml-auto">
             Add
           </Button>
         </div>

@@ -190,12 +190,7 @@ function FormCard({ title, help, isDirty, isSaving, error, onSave, children }: F
       <form onSubmit={save} className="grid gap-3 p-4">
         <div className="flex items-end gap-3">
           {children}
-          <Button
-            type="submit"
-            variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty}
-            isBusy={isSaving}
-          >
+          <Button type="submit" disabled={!isDirty} isBusy={isSaving}>
             Save
           </Button>
         </div>

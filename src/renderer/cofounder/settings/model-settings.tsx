@@ -154,12 +154,7 @@ function LlmSettingsForm({ stored, catalog, isFirstKey, onSaved }: LlmSettingsFo
         onChange={change}
       />
       <div className="flex items-center gap-3">
-        <Button
-          type="submit"
-          variant={isDirty ? 'default' : 'soft'}
-          disabled={!isDirty}
-          isBusy={update.isPending}
-        >
+        <Button type="submit" disabled={!isDirty} isBusy={update.isPending}>
           Save
         </Button>
         {isSaved && <SavedMark />}

@@ -52,7 +52,6 @@ function Complaints({ project }: { project: SeoProject }) {
       <PageBar
         actions={
           <Button
-            variant={apps.length > 0 ? 'default' : 'soft'}
             size="sm"
             disabled={apps.length === 0}
             isBusy={starting.isPending}

@@ -160,7 +160,6 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
           />
           <Button
             type="submit"
-            variant={isDirty ? 'default' : 'soft'}
             disabled={!isDirty || draft.name.trim() === '' || budgetCents === null}
             isBusy={saving.isPending}
           >

@@ -94,12 +94,7 @@ export function ProviderSettings() {
               run={() => removing.mutateAsync({})}
             />
           )}
-          <Button
-            type="submit"
-            variant={isComplete ? 'default' : 'soft'}
-            disabled={!isComplete}
-            isBusy={saving.isPending}
-          >
+          <Button type="submit" disabled={!isComplete} isBusy={saving.isPending}>
             Save credentials
           </Button>
         </div>

@@ -92,7 +92,7 @@ export function AppChoices({ apps, linkedAppId, onChange }: AppChoicesProps) {
           <ToggleRow
             mark={<AppMark app={app} className="size-7 rounded-control text-caption" />}
             title={app.app_name || 'Untitled app'}
-            detail={`ID ${app.app_id}${app.platform ? ` · ${platformLabel(normalizePlatform(app.platform))}` : ''}`}
+            detail={app.platform ? platformLabel(normalizePlatform(app.platform)) : ''}
             isSelected={app.id === linkedAppId}
             onToggle={() => onChange(app.id === linkedAppId ? null : app.id)}
           />

@@ -91,12 +91,7 @@ export function ProfilePanel({
         <footer className="flex items-center justify-end gap-3 border-t border-border px-4 py-3">
           <Failure error={failure} />
           {isSaved && !isDirty && <SavedMark />}
-          <Button
-            type="submit"
-            variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty}
-            isBusy={isSaving}
-          >
+          <Button type="submit" disabled={!isDirty} isBusy={isSaving}>
             Save
           </Button>
         </footer>

@@ -114,7 +114,7 @@ export function VaultPage() {
           placeholder="Search the memory"
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
-          className="h-7 w-48"
+          className="h-7 w-44"
         />
       </PageBar>
       <Failure error={failure} what="Nothing was learned" className="m-4" />
