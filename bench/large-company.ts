@@ -81,6 +81,8 @@ function processorTime({ process: { pid } }: Instance): number {
 }
 
 const ROUNDS = 10;
+/** The quickest counts: what a start leaves behind, such as the check of the store, goes on beside the others. */
+const SERIES = 3;
 
 /** What the main process does for one request, and how much it sends. */
 async function requests(instance: Instance, apps: number): Promise<Figure[]> {
@@ -95,9 +97,13 @@ async function requests(instance: Instance, apps: number): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const [name, ask] of Object.entries(asked)) {
     const bytes = JSON.stringify(await ask()).length;
-    const before = processorTime(instance);
-    for (let round = 0; round < ROUNDS; round += 1) await ask();
-    const value = (processorTime(instance) - before) / ROUNDS;
+    const times: number[] = [];
+    for (let series = 0; series < SERIES; series += 1) {
+      const before = processorTime(instance);
+      for (let round = 0; round < ROUNDS; round += 1) await ask();
+      times.push((processorTime(instance) - before) / ROUNDS);
+    }
+    const value = Math.min(...times);
     const title = `${name}, ${apps} apps`;
     figures.push({ name: title, value, unit: 'ms', limit: 20 });
     figures.push({ name: title, value: bytes / 1e6, unit: 'MB', limit: 1 });

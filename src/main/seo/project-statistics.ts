@@ -1,7 +1,6 @@
 /** Where a project stands as a whole: figures over its keywords, day by day, and what moved most. */
 
 import { isoDaysAgo } from '#common/days.ts';
-import { meanOfKnown } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   biggestMoves,
@@ -65,25 +64,26 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
     )
     .all(projectId, timeDaysAgo(days + CHECK_COUNTS_DAYS)) as PlacedCheck[];
   const positions = new Map<string, number | null>();
+  const sums = { known: 0, positions: 0, top3: 0, top10: 0, top100: 0 };
+  const count = (position: number | null | undefined, by: 1 | -1) => {
+    if (position === null || position === undefined) return;
+    sums.known += by;
+    sums.positions += by * position;
+    if (position <= 3) sums.top3 += by;
+    if (position <= 10) sums.top10 += by;
+    if (position <= 100) sums.top100 += by;
+  };
   const points = [...Map.groupBy(checks, ({ day }) => day)].map(([day, found]) => {
-    for (const { keywordId, position } of found) positions.set(keywordId, position);
-    return pointOf(day, [...positions.values()]);
+    for (const { keywordId, position } of found) {
+      count(positions.get(keywordId), -1);
+      count(position, 1);
+      positions.set(keywordId, position);
+    }
+    const { known, positions: sum, ...tops } = sums;
+    const avgPosition = known === 0 ? null : rounded(sum / known, 1);
+    return { day, avgPosition, tracked: positions.size, ...tops };
   });
   return points.filter(({ day }) => day >= isoDaysAgo(days));
-}
-
-function pointOf(day: string, positions: readonly (number | null)[]): SeoVisibilityPoint {
-  const known = positions.filter((position) => position !== null);
-  const within = (last: number) => known.filter((position) => position <= last).length;
-  const mean = meanOfKnown(known);
-  return {
-    day,
-    avgPosition: mean === null ? null : rounded(mean, 1),
-    tracked: positions.length,
-    top3: within(3),
-    top10: within(10),
-    top100: within(100),
-  };
 }
 
 /**
