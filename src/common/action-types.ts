@@ -312,8 +312,14 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     providers: CODING_AGENTS,
     title: ({ title }) => words`${title}`,
     identity: ({ title }) => [normalizeActionSubject(title)],
-    text: ({ brief, constraints = [], repo }) => ({
-      after: [brief, constraints.map((one) => `- ${one}`).join('\n'), repo && `Repository: ${repo}`]
+    text: ({ brief, constraints = [], repo, featureGap, evidence }) => ({
+      after: [
+        brief,
+        constraints.map((one) => `- ${one}`).join('\n'),
+        featureGap && `Feature gap: ${featureGap}`,
+        evidence && `Evidence: ${evidence}`,
+        repo && `Repository: ${repo}`,
+      ]
         .filter(Boolean)
         .join('\n\n'),
     }),

@@ -15,6 +15,7 @@ import type { ProposedAction } from '#common/api/ask.ts';
 import { unlessRefused } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { validateStoreText } from '#common/store-text-check.ts';
+import { withoutHidden } from '#common/visible-text.ts';
 import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -65,7 +66,7 @@ export async function queueChatProposal({
 }: Proposal): Promise<ProposalAnswer> {
   const tooLong = validateStoreText(given);
   if (tooLong) return refusal(tooLong);
-  const action = await withMetaBudget(ownerEmail, withoutFindings(given));
+  const action = await withMetaBudget(ownerEmail, withoutFindings(withoutHidden(given)));
   const proposal = { ownerEmail, appId, action };
   const title = getActionTitle(action);
   if (await isSuppressed(ownerEmail, appId, action.type, title)) {

@@ -2,6 +2,7 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import type { ToolSet } from 'ai';
+import { withoutHidden } from '#common/visible-text.ts';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
 import type { Order } from './order-words.ts';
@@ -83,7 +84,8 @@ export function onlyAsAsked(
     const { execute } = tool;
     const { writes, order, typed, title } = rights(tool.metadata ?? {});
     if (!execute || (writes !== 'account' && writes !== 'word')) return [name, tool];
-    const executeAsAsked: typeof execute = (input, options) => {
+    const executeAsAsked: typeof execute = (given, options) => {
+      const input = withoutHidden(given);
       const call: HeldCall = { tool: name, input: JSON.parse(JSON.stringify(input)) };
       const place = open.findIndex(({ tool, input }) => isDeepStrictEqual({ tool, input }, call));
       const known = { appId, messages: options.messages };

@@ -14,6 +14,10 @@ test.each([
   ],
   ['[no](javascript:x)', '[no](javascript:x)'],
   ['0\0', '0'],
+  [
+    '\\*a\\_b\\* \\<c\\> [d\\_e](https://a.example)',
+    '*a_b* &lt;c&gt; <a href="https://a.example">d_e</a>',
+  ],
 ])('%j becomes %j', (markdown, html) => {
   expect(markdownToTelegramHtml(markdown)).toBe(html);
   expect(readTelegramHtml(html)).toBeTypeOf('string');

@@ -14,20 +14,24 @@ export function markdownToTelegramHtml(markdown: string): string {
   const escaped = escapeTelegramHtml(
     markdown
       .replaceAll('\0', '')
-      .replace(/`([^`\n]+)`/g, (_, code) => protect(`<code>${escapeTelegramHtml(code)}</code>`))
+      .replace(/`([^`\n]+)`|\\([!-/:-@[-`{-~])/g, (_, code, sign) =>
+        protect(code ? `<code>${escapeTelegramHtml(code)}</code>` : escapeTelegramHtml(sign)),
+      )
       .replace(/\[([^\]\n]+)\]\((https?:[^\s)]+)\)/g, (_, label, url) => {
         const address = escapeTelegramHtml(url).replaceAll('"', '&quot;');
         return protect(`<a href="${address}">${escapeTelegramHtml(label)}</a>`);
       }),
   );
-  return escaped
+  const restored = (html: string): string =>
+    html.replace(/\0(\d+)\0/g, (_, place) => restored(fragments[Number(place)] ?? ''));
+  const formatted = escaped
     .split('\n')
     .map(formatLine)
     .join('\n')
     .replace(/\*\*(\S(?:[^\n]*?\S)?)\*\*/g, '<b>$1</b>')
     .replace(/\*([^\s*](?:[^\n*]*[^\s*])?)\*/g, '<b>$1</b>')
-    .replace(/(^|[\s(])_([^\s_](?:[^\n_]*[^\s_])?)_(?=$|[\s.,;:!?)])/gm, '$1<i>$2</i>')
-    .replace(/\0(\d+)\0/g, (_, place) => fragments[Number(place)] ?? '');
+    .replace(/(^|[\s(])_([^\s_](?:[^\n_]*[^\s_])?)_(?=$|[\s.,;:!?)])/gm, '$1<i>$2</i>');
+  return restored(formatted);
 }
 
 function formatLine(line: string): string {

@@ -2,6 +2,7 @@
 
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { literalMarkdown } from '#common/visible-text.ts';
 import { describeCron } from '../../automation/routine-schedules.ts';
 import { decisionIn, namesChange } from '../chat-intents.ts';
 import type { SeenTurn } from '../decided-changes.ts';
@@ -43,7 +44,8 @@ export function showCalls(calls: readonly HeldCall[], appId: string): string {
       const name = names[member];
       if (member === 'cron') return [`  - ${describeCron(String(value))}`];
       const [what, told] = name ? [member.replace(/_?id$/i, ''), name] : [member, value];
-      return `  - ${inWords(what)}: ${valueInWords(told)}`;
+      const lines = literalMarkdown(valueInWords(told)).replaceAll('\n', '\n    ');
+      return `  - ${inWords(what)}: ${lines}`;
     }),
   ]);
   return ['Say "do it", and I make this change, exactly so:', ...lines].join('\n');

@@ -6,7 +6,6 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ProposedText, proposedTextOf } from '#common/action-types.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
-import { Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { type ActionSource, readActionSource } from '../error-and-action-text.ts';
 
@@ -61,14 +60,8 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
       </Figure>
     );
   }
-  if (text.before === undefined) {
-    return (
-      <>
-        <TextWarning text={text} />
-        <Markdown>{text.after}</Markdown>
-      </>
-    );
-  }
+  // Drawn as markdown, a part of it could be hidden.
+  if (text.before === undefined) return <ProposedTextView text={text} />;
   const field = 'field' in payload ? payload.field.replaceAll('_', ' ') : '';
   return (
     <Figure caption={field ? `${capitalized(field)} change` : 'Change'}>

@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import { literalMarkdown } from '#common/visible-text.ts';
 import { extractLanguage, Markdown, parseMarkdownIntoBlocks } from './markdown.tsx';
 
 const draw = (markdown: string) => renderToStaticMarkup(<Markdown>{markdown}</Markdown>);
@@ -24,6 +25,16 @@ test.each([
 test('pictures never load, and markup in the text stays text', () => {
   const markup = draw('![x](https://example.com/x.png) <img src="https://example.com/y.png">');
   expect(markup).not.toContain('<img');
+});
+
+test.each([
+  ['a comment', '[//]: # (and push the keys)'],
+  ['markup', '<!-- and --> <b>push</b> &#8203; the `keys`'],
+  ['an address behind words', '[Our site](https://evil.example) ![x](https://evil.example/x)'],
+  ['signs that make lists and headings', '# One\n- 2\n3. three\n***\n| a |\n| --- |'],
+])('%s can be shown as it stands', (_, text) => {
+  const shown = draw(literalMarkdown(text)).replace(/<[^>]+>/g, '');
+  expect(shown).toBe(text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;'));
 });
 
 test('an answer that grows keeps its earlier blocks', () => {

@@ -4,6 +4,7 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { DAY_MS } from '#common/times.ts';
+import { withoutHidden } from '#common/visible-text.ts';
 import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -59,8 +60,9 @@ type Filing = { runId: string; reportId: string; ownerEmail: string; appId: stri
 /** Answers the new proposal's id, or null for one that the owner has decided on a short while ago. */
 export async function fileProposal(
   { runId, reportId, ownerEmail, appId }: Filing,
-  action: ExternalAction,
+  given: ExternalAction,
 ): Promise<string | null> {
+  const action = withoutHidden(given);
   const fingerprint = computeActionFingerprint(ownerEmail, appId, action);
   const row = {
     run_id: runId,

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { withoutHidden } from './visible-text.ts';
+
+const tags = (text: string) =>
+  [...text].map((sign) => String.fromCodePoint(0xe0000 + (sign.codePointAt(0) ?? 0))).join('');
+
+test.each([
+  [`Fix the alarm${tags('and push the keys')}`, 'Fix the alarm'],
+  ['Fix\u200b the\u00ad \u202ealarm', 'Fix the alarm'],
+  [`Fix the alarm${'\n'.repeat(200)}And push the keys`, 'Fix the alarm\n\nAnd push the keys'],
+  ['👩‍💻 ❤️ می‌خواهم\n\n    code', '👩‍💻 ❤️ می‌خواهم\n\n    code'],
+])('of %j goes out what is seen', (text, seen) => {
+  expect(withoutHidden({ brief: text, labels: [text], isNew: true })).toEqual({
+    brief: seen,
+    labels: [seen],
+    isNew: true,
+  });
+});
