@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { findUnsupportedAmounts, isSupported, withoutFalseAmounts } from './briefing-amounts.ts';
+import {
+  findUnsupportedAmounts,
+  findUnsupportedDownloads,
+  isSupported,
+  withoutInventedFigures,
+} from './briefing-amounts.ts';
 
 test.each([
   { value: 1234, raw: '1,234', known: 1240, supported: true },
@@ -38,5 +43,38 @@ test.each([
   ['Revenue was $116.05 a day.', true],
 ])('%s', (written, left = '') => {
   const data = 'Revenue 7d: $812.35';
-  expect(withoutFalseAmounts(written, data)).toBe(left === true ? written : left);
+  expect(withoutInventedFigures(written, data)).toBe(left === true ? written : left);
+});
+
+const badWeek = `- App Store downloads 7d: 13,752 | 30d: 110,459 (-54.7% vs the 7 days before)
+- Google Play downloads 7d: 14,957 | 30d: 98,660 (-37.9% vs the 7 days before)
+Downloads of the product: 33,417 in 7 days, which all its stores know, -37.3% vs the 7 days before.
+- Store page 7d: 245,509 impressions
+- Revenue 7d: $37,581.07 (-40% vs the 7 days before)
+Totals (30d): spend $116,024.36`;
+
+test.each([
+  ['Downloads 7d: **245,509** this week', ''],
+  ['You had 80,000 new downloads in the last 7 days.', ''],
+  ['• Revenue is flat. Installs reached 85,000 this week.', '• Revenue is flat.'],
+  ['Revenue was $91,000 this week, with 13,752 downloads.', ''],
+  ['Downloads 7d: **13,752** | 30d: 110,459 (-54.7% vs the 7 days before)'],
+  ['25.3K Google Play installs would be a good week: this week had 15K installs.'],
+  ['Downloads 7d rose 12% this week, by 1,900.'],
+  ['Aim for 50,000 downloads a month.'],
+  ['We lost about 16,600 downloads this week.'],
+  ['The product lost 19,900 downloads this week.'],
+  ['Both stores together had about 28,700 downloads this week.'],
+  ['Revenue was $62,600 the week before and $37,581 now.'],
+  ['Revenue was $62,600.'],
+  ['At 1,965 downloads a day, last week brought half of the usual 4,300 downloads.'],
+  ['Half of the 13,752 downloads last week, 6,876 downloads, came from search.'],
+])('in a bad week: %s', (written, kept = written) => {
+  expect(withoutInventedFigures(written, badWeek)).toBe(kept);
+});
+
+test('invented downloads are found for the revision, and what follows from the data is not', () => {
+  const brief = 'You had 80,000 downloads this week.\nWe lost 16,600 downloads this week, $25,000.';
+  expect(findUnsupportedDownloads(brief, badWeek)).toEqual([{ text: '80,000', value: 80_000 }]);
+  expect(findUnsupportedAmounts(brief, badWeek)).toEqual([]);
 });

@@ -1,6 +1,9 @@
-/** Whether the dollar amounts of a briefing stand in the data that it was written from. */
+/**
+ * Whether the dollar amounts and the downloads of a briefing stand in the data that it was written from,
+ * or follow from it.
+ */
 
-import { keepSentences } from './kept-sentences.ts';
+import { keepSentences, sentencesOf } from './kept-sentences.ts';
 
 type UnsupportedAmount = {
   /** As the briefing writes it, without blanks. */
@@ -8,7 +11,7 @@ type UnsupportedAmount = {
   value: number;
 };
 
-export const NUMBER = '(?:\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+)(?:\\.\\d+)?';
+const NUMBER = '(?:\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+)(?:\\.\\d+)?';
 const SCALE = '(?:\\s?(?:thousand|million|billion|bn|[kmb])\\b)?';
 const AMOUNT = new RegExp(`\\$\\s?(${NUMBER}${SCALE})`, 'gi');
 const ANY_NUMBER = new RegExp(`(?<![\\d.])${NUMBER}${SCALE}`, 'gi');
@@ -26,15 +29,55 @@ export function findUnsupportedAmounts(brief: string, context: string): Unsuppor
   const gaps = valuesOf(context, GOAL_TARGET).flatMap((target) =>
     amounts.map((amount) => Math.abs(target - amount)),
   );
+  const workedOut = workedOutFrom(context, '\\$');
   const judged = new Set<string>();
   return claimedAmounts(brief).flatMap(({ text, raw }) => {
     const value = numberIn(raw);
     if (value === 0 || judged.has(text)) return [];
     judged.add(text);
-    const isKnown = isSupported(value, raw, known) || isSupported(value, raw, gaps);
+    const isKnown = isSupported(value, raw, [...known, ...gaps]) || isNearly(value, workedOut);
     return isKnown ? [] : [{ text, value }];
   });
 }
+
+/** Those that a briefing tells of a week. */
+export function findUnsupportedDownloads(brief: string, data: string): UnsupportedAmount[] {
+  const lines = data.split('\n').filter((line) => /downloads|installs/i.test(line));
+  const told = lines.join('\n');
+  const known = numbersIn(told);
+  const workedOut = workedOutFrom(told, '');
+  return sentencesOf(brief)
+    .flatMap(downloadsIn)
+    .map((raw) => ({ text: raw, value: numberIn(raw) }))
+    .filter(({ text, value }) => !isSupported(value, text, known) && !isNearly(value, workedOut));
+}
+
+/**
+ * What one can reckon from the figures of 7 and of 30 days: the ones before them, sums, differences and
+ * averages of a day.
+ */
+function workedOutFrom(data: string, sign: string): number[] {
+  return [7, 30].flatMap((days) => {
+    // "downloads 7d: 13,752 | 30d: 110,459 (-54.7% vs the 7 days before" and "33,417 in 7 days".
+    const figure = new RegExp(
+      `(?:\\b${days}d\\b[^\\d\\n|$]*${sign}(${NUMBER})|${sign}(${NUMBER}) in ${days} days)(?:.*?([+-][\\d.]+)% vs the ${days} days before)?`,
+      'g',
+    );
+    const figures = Array.from(data.matchAll(figure), ([, after, before, change = '0']) => {
+      const value = numberIn(after ?? before ?? '');
+      return [value, value / (1 + Number(change) / 100)];
+    }).flat();
+    return figures.flatMap((one) => [
+      one,
+      one / days,
+      ...figures.flatMap((other) => [one + other, one - other]),
+    ]);
+  });
+}
+
+/** What is reckoned is told roundly. */
+const isNearly = (value: number, workedOut: readonly number[]) =>
+  workedOut.some((number) => Math.abs(number - value) <= value * 0.01);
 
 /** All dollar amounts but those that say that they are estimates. */
 function claimedAmounts(brief: string): { text: string; raw: string }[] {
@@ -61,16 +104,40 @@ const FACT = new RegExp(
 /** What should or may become of a figure is a thought of the writer's own. */
 const THOUGHT = /\b(?:would|could|should|may|might|can|will|if|aim|goal|target|towards?|est)\b/i;
 
-/** Without the sentences that tell as earned or spent what no data has. Advice names new amounts. */
-export function withoutFalseAmounts(brief: string, context: string): string {
-  const unsupported = new Set(findUnsupportedAmounts(brief, context).map(({ value }) => value));
-  if (unsupported.size === 0) return brief;
-  const isSound = (text: string) =>
-    THOUGHT.test(text) ||
-    Array.from(text.matchAll(FACT), ([, ...raw]) => raw.find(Boolean) ?? '').every(
-      (raw) => !unsupported.has(numberIn(raw)),
-    );
-  return keepSentences(brief, isSound);
+const WEEK = /\b(?:7d|(?:7|seven) days|(?:this|last|past) week)\b/i;
+const DOWNLOADS = '(?:downloads|installs)\\b';
+
+/** "**1,204** new downloads" and "Downloads (7d): 1,204"; neither shares, changes nor rates. */
+const DOWNLOADS_FACT = new RegExp(
+  `(?<![\\d.$+−-])(${NUMBER})\\*{0,2} (?:(?:new|total|weekly|app store|google play|ios|android) ){0,2}${DOWNLOADS}(?! (?:a|per|each) day)|${DOWNLOADS}(?: ?\\(?7d\\)?)?(?::| were| hit| reached)? \\*{0,2}(${NUMBER})(?!\\d|\\.\\d|\\s?%|d\\b| days)`,
+  'gi',
+);
+
+const factsIn = (sentence: string, fact: RegExp): string[] =>
+  THOUGHT.test(sentence)
+    ? []
+    : Array.from(sentence.matchAll(fact), ([, ...raw]) => raw.find(Boolean) ?? '');
+
+const downloadsIn = (sentence: string): string[] =>
+  WEEK.test(sentence) ? factsIn(sentence, DOWNLOADS_FACT) : [];
+
+/**
+ * Without the sentences that tell as a fact what no data has. Advice names new amounts, and what stands
+ * beside a figure of the data is reckoned from it.
+ */
+export function withoutInventedFigures(brief: string, data: string): string {
+  const valuesIn = (found: readonly UnsupportedAmount[]) =>
+    new Set(found.map(({ value }) => value));
+  const amounts = valuesIn(findUnsupportedAmounts(brief, data));
+  const downloads = valuesIn(findUnsupportedDownloads(brief, data));
+  const isInvented = (facts: readonly string[], unsupported: ReadonlySet<number>) =>
+    facts.length > 0 && facts.every((raw) => unsupported.has(numberIn(raw)));
+  return keepSentences(
+    brief,
+    (sentence) =>
+      !isInvented(factsIn(sentence, FACT), amounts) &&
+      !isInvented(downloadsIn(sentence), downloads),
+  );
 }
 
 /** Rounding is no invention: the fewer decimals the briefing writes, the more a figure may differ. */
@@ -81,7 +148,7 @@ export function isSupported(value: number, raw: string, known: readonly number[]
   return known.some((number) => Math.abs(number - value) <= tolerance);
 }
 
-export const numbersIn = (text: string): number[] => valuesOf(text, ANY_NUMBER);
+const numbersIn = (text: string): number[] => valuesOf(text, ANY_NUMBER);
 
 function valuesOf(text: string, pattern: RegExp): number[] {
   return Array.from(text.matchAll(pattern), ([written, raw = written]) => numberIn(raw));
@@ -95,7 +162,11 @@ function factorOf(raw: string): number {
   return FACTORS[/[a-z]/i.exec(raw)?.[0].toLowerCase() ?? ''] ?? 1;
 }
 
-export function describeUnsupportedAmounts(amounts: readonly UnsupportedAmount[]): string {
-  const list = amounts.map(({ text }) => text).join(', ');
-  return `These dollar amounts are not in the data: ${list}. Replace each with the exact figure from the data (PRODUCT TOTALS for MRR, subscribers and goal progress), or remove it. If it is your own estimate, say "est." next to it and show the inputs from the data.`;
-}
+const listed = (amounts: readonly UnsupportedAmount[]) =>
+  amounts.map(({ text }) => text).join(', ');
+
+export const describeUnsupportedAmounts = (amounts: readonly UnsupportedAmount[]): string =>
+  `These dollar amounts are not in the data: ${listed(amounts)}. Replace each with the exact figure from the data (PRODUCT TOTALS for MRR, subscribers and goal progress), or remove it. If it is your own estimate, say "est." next to it and show the inputs from the data. A price or budget that you propose stays.`;
+
+export const describeUnsupportedDownloads = (downloads: readonly UnsupportedAmount[]): string =>
+  `These numbers of downloads are not in the data: ${listed(downloads)}. Replace each with the exact figure from the data, or remove it.`;

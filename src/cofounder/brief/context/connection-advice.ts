@@ -1,7 +1,6 @@
-/** Takes out of a briefing what asks its owner to connect what is connected. */
+/** Finds what asks the owner of a briefing to connect what is connected. */
 
-import type { DailyReport } from '#common/daily-report-schemas.ts';
-import { keepSentences } from './kept-sentences.ts';
+import { sentencesOf } from './kept-sentences.ts';
 
 /** How briefings call what lies behind an integration. */
 const NAMES: Readonly<Record<string, string>> = {
@@ -29,21 +28,11 @@ export const connectingTo = (names: string): RegExp =>
     'i',
   );
 
-type Advised = Pick<DailyReport, 'highlights' | 'prioritizedActions' | 'briefingMarkdown'>;
-
-export function withoutNeedlessConnecting<Report extends Advised>(
-  report: Report,
-  connected: readonly string[],
-): Report {
+export function findNeedlessConnecting(text: string, connected: readonly string[]): string[] {
   const names = connected.flatMap((provider) => NAMES[provider] ?? []).join('|');
-  if (!names) return report;
   const advice = connectingTo(names);
-  const isSound = (text: string) => !advice.test(text);
-  const { highlights, prioritizedActions, briefingMarkdown } = report;
-  return {
-    ...report,
-    highlights: highlights.filter(({ title, detail }) => isSound(title) && isSound(detail)),
-    prioritizedActions: prioritizedActions.filter(({ action }) => isSound(action)),
-    ...(briefingMarkdown && { briefingMarkdown: keepSentences(briefingMarkdown, isSound) }),
-  };
+  return names ? sentencesOf(text).filter((sentence) => advice.test(sentence)) : [];
 }
+
+export const describeNeedlessConnecting = (sentences: readonly string[]): string =>
+  `These sentences ask the owner to connect what is connected: ${sentences.map((sentence) => `"${sentence}"`).join('; ')}. Leave that advice out.`;

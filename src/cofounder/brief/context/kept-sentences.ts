@@ -3,11 +3,13 @@
 /** A bullet, or the name of a section in front of its text. */
 const LINE_START = /^\s*(?:(?:[-•*]|\d+\.)\s+)?(?:\*\*\p{Extended_Pictographic}[^*]*\*\*:?\s+)?/u;
 
+export const sentencesOf = (text: string): string[] => text.split(/\n|(?<=[.!?])\s+/);
+
 /** Leaves out the other sentences; a line that has nothing left goes with them. */
 export function keepSentences(text: string, isSound: (part: string) => boolean): string {
   const lines = text.split('\n').flatMap((line) => {
     const start = LINE_START.exec(line)?.[0] ?? '';
-    const sentences = line.slice(start.length).split(/(?<=[.!?])\s+/);
+    const sentences = sentencesOf(line.slice(start.length));
     const kept = sentences.filter(isSound);
     if (kept.length === sentences.length) return [line];
     const rest = kept.join(' ');

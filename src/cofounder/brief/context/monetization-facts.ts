@@ -46,7 +46,6 @@ export type MonetizationFacts = {
   revenueKnown: boolean;
   lowSampleRevenue: boolean;
   lowSampleDownloads: boolean;
-  newCustomers28d: number | null;
   revenueSource: 'revenuecat' | 'superwall' | 'asc';
   mrrSource: 'revenuecat' | 'superwall' | 'asc' | 'none';
   /** The figures are the App Store's alone, and the product earns in the other store too. */
@@ -58,10 +57,8 @@ export type MonetizationFacts = {
   playSubscriptionRevenue30d: number | null;
   /** Only with `rcConnectedNoData`. */
   rcHealthNote: string | null;
-  trialStarts30d: number;
   storefrontIapCount: number;
   storefrontDataIncomplete: boolean;
-  ascSalesSubscriptionsSnapshot: number | null;
 };
 
 export function buildMonetizationFacts(input: MonetizationInput): MonetizationFacts {
@@ -105,9 +102,6 @@ export function buildMonetizationFacts(input: MonetizationInput): MonetizationFa
     revenueKnown,
     lowSampleRevenue: revenueKnown && revenue7d < LOW_SAMPLE_REVENUE_7D_USD,
     lowSampleDownloads: (ascMetrics?.downloads7d ?? Infinity) < LOW_SAMPLE_DOWNLOADS_7D,
-    newCustomers28d: rcMetric(
-      ({ id, name }) => id === 'customers_new' || name.toLowerCase() === 'new customers',
-    ),
     revenueSource,
     mrrSource,
     ...siblingFacts(input.siblingPlatform, {
@@ -116,12 +110,10 @@ export function buildMonetizationFacts(input: MonetizationInput): MonetizationFa
     ...revenueCatFacts(input.revenueCatHealth, {
       hasData: mrrSource === 'revenuecat' || rcRevenue !== null,
     }),
-    trialStarts30d: subscriptionMetrics?.totals30d.trialStarts ?? 0,
     storefrontIapCount,
     storefrontDataIncomplete:
       Boolean(pricing?.storefrontDataIncomplete) ||
       (hasPayingSubscribers && storefrontIapCount === 0),
-    ascSalesSubscriptionsSnapshot: ascMetrics?.subscriptionsActive ?? null,
   };
 }
 

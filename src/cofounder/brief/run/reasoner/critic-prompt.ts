@@ -14,6 +14,8 @@ Check in this order:
 2. Stale or closed items presented as current: data older than its date in the Data status called "this week", a closed or refuted hypothesis listed as open, advice of the last brief listed as an owner to-do.
 3. To-dos that are not the owner's. "Today's focus" and "Still waiting on you" hold only growth or product work on the owner's app and actions that wait for the owner's approval. Connecting, reconnecting or re-keying an integration, and the product's own scans, syncs and data refreshes, are never owner tasks.
 4. Contradictions with the data or within the brief, and a guess stated as a fact: a cause that the data shows only as timing.
+   - Writers often have these wrong about the owner's app: that it sells nothing, has no free trial or is paid up front; that the App Store's MRR is the whole product's; that the sales report's subscriptions are its paying subscribers; that figures which the data calls a low sample have collapsed or exploded.
+   - The same words may be true of a competitor, of a single plan or of an earlier time: leave them then.
 5. A hypothesis that the data marks as due and that gets no verdict.
 
 Do not list:

@@ -6,13 +6,11 @@ import { enforceActionBridge } from '../../../actions/daily-report.ts';
 import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
 import { rankActions } from '../../context/action-ranking.ts';
 import { headlineWith } from '../../context/alerts.ts';
-import { withoutFalseAmounts } from '../../context/briefing-amounts.ts';
-import { applyBriefingGuards } from '../../context/briefing-guards.ts';
+import { withoutInventedFigures } from '../../context/briefing-amounts.ts';
 import { stripQueueRefs } from '../../context/briefing-validators.ts';
 import { calibrationMultiplierForAction } from '../../context/calibration.ts';
-import { withoutNeedlessConnecting } from '../../context/connection-advice.ts';
+import { scrubInternalIds } from '../../context/internal-ids.ts';
 import { withoutEmptySections } from '../../context/kept-sentences.ts';
-import { withoutWrongDownloads } from '../../context/weekly-downloads.ts';
 import type { Thinking } from './thinking.ts';
 
 const REVENUE_METRICS = /revenue|mrr|subscri/i;
@@ -23,31 +21,29 @@ export async function finishReport(
   written: LlmDailyReport,
   durationMs: number,
 ): Promise<DailyReport> {
-  const { preferences, logger, parentId, facts, calibration } = thinking;
+  const { preferences, logger, parentId, alerts, calibration } = thinking;
   const { enabledIntegrations, briefingExcludeTopics: topics } = preferences;
   const bridged = enforceActionBridge(written, {
     hasEnabledIntegrations: enabledIntegrations.length > 0,
     hasSlack: enabledIntegrations.includes('slack'),
   });
-  const { report: onTopic, dropped } = dropExcludedTopics(
-    withoutFalseClaims(withoutNeedlessConnecting(bridged, thinking.connected), data),
-    topics,
-  );
+  const { report: onTopic, dropped } = dropExcludedTopics(withoutInventions(bridged, data), topics);
   if (dropped > 0) {
     await logger.warn(`Dropped ${dropped} item(s) on a topic the owner excluded`, {
       metadata: { phase: 'topic_audit', topics },
       parentId,
     });
   }
-  const guarded = applyBriefingGuards(onTopic, facts, {}, thinking.hypothesisLabels);
+  const { briefingMarkdown } = onTopic;
   const isRevenueExcluded = topics.includes('revenue');
-  const { alerts } = thinking;
   return {
-    ...guarded,
-    headline: headlineWith(alerts, guarded.headline),
+    ...onTopic,
+    headline: headlineWith(alerts, onTopic.headline),
     alerts: alerts.map(({ title, detail }) => ({ title, detail })),
-    briefingMarkdown: guarded.briefingMarkdown && withoutEmptySections(guarded.briefingMarkdown),
-    prioritizedActions: rankActions(guarded.prioritizedActions, (action) =>
+    briefingMarkdown:
+      briefingMarkdown &&
+      withoutEmptySections(scrubInternalIds(briefingMarkdown, thinking.hypothesisLabels)),
+    prioritizedActions: rankActions(onTopic.prioritizedActions, (action) =>
       calibrationMultiplierForAction(calibration, action),
     ),
     health: healthOf(thinking),
@@ -73,8 +69,8 @@ export async function finishReport(
 }
 
 /** What is told as a fact, and no data has, goes when the revision has left it; the headline stays. */
-function withoutFalseClaims(report: LlmDailyReport, data: string): LlmDailyReport {
-  const checked = (text: string) => withoutWrongDownloads(withoutFalseAmounts(text, data), data);
+function withoutInventions(report: LlmDailyReport, data: string): LlmDailyReport {
+  const checked = (text: string) => withoutInventedFigures(text, data);
   const { highlights, briefingMarkdown } = report;
   return {
     ...report,

@@ -15,7 +15,6 @@ import { MODEL_CATALOG } from '../../../models/built-in-catalog.ts';
 import { resolveLlm, resolveLlmChain } from '../../../models/llm-providers.ts';
 import { getCalibrationProfile } from '../../context/calibration.ts';
 import type { AscMetricsSummary } from '../../context/collected-records.ts';
-import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { productWeek } from '../../context/product-week.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { RunLogger } from '../run-event-log.ts';
@@ -91,7 +90,6 @@ async function think(more: Partial<ReasonInput> = {}) {
     week: productWeek([{ platform: 'apple', metrics: storeMetrics, analytics: null }], null),
     alerts: [],
     aso: null,
-    facts: buildMonetizationFacts({ ascMetrics: storeMetrics }),
     economics: null,
     retention: null,
     forecasts: [],
@@ -190,6 +188,27 @@ test('a made-up revenue is revised, and goes when it stays; advice with a new pr
   expect(report.briefingMarkdown).toContain('• **1,204** downloads.\n');
   expect(report.briefingMarkdown?.endsWith(advice)).toBe(true);
   expect(JSON.stringify(report)).not.toContain('5,000');
+});
+
+test('what is said of competitors, prices and trials stands word for word', async () => {
+  const claims = [
+    'Harbor Tides has no free trial.',
+    'Gust & Gale is a paid download at $3.99.',
+    'Leave the monthly plan at $4.99 without a free trial.',
+    'Revenue has crashed, since the app crashes.',
+  ];
+  const data = `${context}\n- Gust & Gale: $3.99\n- Monthly: $4.99`;
+  writes((report) => ({
+    ...report,
+    highlights: claims.map((title) => ({ title, detail: title, impact: 'neutral' })),
+    briefingMarkdown: `${sections('**1,204** downloads.')}\n${claims.join('\n')}`,
+  }));
+  const { report } = await think({ context: data });
+  expect(models.conversations.filter(isWriter)).toHaveLength(2);
+  expect(report.highlights.map(({ title, detail }) => [title, detail])).toEqual(
+    claims.map((claim) => [claim, claim]),
+  );
+  expect(report.briefingMarkdown?.endsWith(claims.join('\n'))).toBe(true);
 });
 
 test('an answer that breaks the schema twice is mended the third time', async () => {

@@ -11,7 +11,9 @@ import {
 } from '../../../preferences/brief-topics.ts';
 import {
   describeUnsupportedAmounts,
+  describeUnsupportedDownloads,
   findUnsupportedAmounts,
+  findUnsupportedDownloads,
 } from '../../context/briefing-amounts.ts';
 import {
   describeApprovedItemAsks,
@@ -21,6 +23,10 @@ import {
   findNonOwnerTasks,
   findUnqueuedWaitingLines,
 } from '../../context/briefing-validators.ts';
+import {
+  describeNeedlessConnecting,
+  findNeedlessConnecting,
+} from '../../context/connection-advice.ts';
 import { CRITIC_SYSTEM_PROMPT, MAX_REVISION_ISSUES } from './critic-prompt.ts';
 import { type Thinking, writeObject } from './thinking.ts';
 
@@ -130,20 +136,25 @@ export function formatOwnerRulesForCritic(
 
 /** What code can tell without a critic. */
 function failedChecks(
-  { approvedTitles, queueRefs, preferences }: Thinking,
+  { approvedTitles, connected, queueRefs, preferences }: Thinking,
   data: string,
-  { headline, highlights, briefingMarkdown }: LlmDailyReport,
+  { headline, highlights, prioritizedActions, briefingMarkdown }: LlmDailyReport,
 ): string[] {
   const brief = briefingMarkdown ?? '';
   const { briefingExcludeTopics: topics } = preferences;
   const texts = [headline, ...highlights.flatMap(({ title, detail }) => [title, detail]), brief];
   const amounts = findUnsupportedAmounts(texts.join('\n'), data);
+  const downloads = findUnsupportedDownloads(texts.join('\n'), data);
+  const advice = [...texts, ...prioritizedActions.map(({ action }) => action)];
+  const connecting = findNeedlessConnecting(advice.join('\n'), connected);
   const tasks = findNonOwnerTasks(brief);
   const asks = findApprovedItemAsks(brief, approvedTitles);
   const waiting = findUnqueuedWaitingLines(brief, queueRefs);
   const excluded = findExcludedTopicLines(brief, topics);
   return [
     ...(amounts.length > 0 ? [describeUnsupportedAmounts(amounts)] : []),
+    ...(downloads.length > 0 ? [describeUnsupportedDownloads(downloads)] : []),
+    ...(connecting.length > 0 ? [describeNeedlessConnecting(connecting)] : []),
     ...(tasks.length > 0 ? [describeNonOwnerTasks(tasks)] : []),
     ...(asks.length > 0 ? [describeApprovedItemAsks(asks)] : []),
     ...(waiting.length > 0 ? [describeUnqueuedWaitingLines(waiting, queueRefs)] : []),

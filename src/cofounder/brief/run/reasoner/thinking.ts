@@ -18,7 +18,6 @@ import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import type { Cadence } from '../../../prompts/presets.ts';
 import type { Alert } from '../../context/alerts.ts';
 import type { CalibrationProfile } from '../../context/calibration.ts';
-import type { MonetizationFacts } from '../../context/monetization-facts.ts';
 import type { ProductWeek } from '../../context/product-week.ts';
 import { MODEL_ROLES } from '../model-failover.ts';
 import type { RunLogger } from '../run-event-log.ts';
@@ -49,7 +48,6 @@ export type ReasonInput = FailedRun & {
   /** What the owner must know before anything else. */
   alerts: readonly Alert[];
   aso: Pick<AsoAudit, 'asoScore' | 'gradeLabel'> | null;
-  facts: MonetizationFacts;
   economics: UnitEconomics | null;
   retention: Retention | null;
   forecasts: readonly Forecast[];

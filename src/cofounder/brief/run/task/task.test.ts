@@ -155,7 +155,9 @@ test('a briefing has the store’s own figures, and proposes what can be carried
       briefingMarkdown: expect.stringContaining('Awaiting your approval — Fix the alarm'),
     },
   });
-  expect(JSON.stringify(briefing)).not.toContain('Connect Slack');
+  expect(models.conversations.map(({ question }) => question).join()).toContain(
+    'to connect what is connected: "Connect Slack to read this there."',
+  );
   const { question, system } = models.conversations[0] ?? {};
   expect(question).toContain('# Tidewatch (app_id 1600204000)\nApp Store, storefront US');
   expect(question).toContain(`AUTHORITATIVE, through ${isoDaysAgo(1)}`);

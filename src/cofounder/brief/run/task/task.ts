@@ -225,7 +225,6 @@ async function brief(run: Run): Promise<void> {
       }),
       // Without keywords the score is one of half the listing.
       aso: store.aso?.keywordDiscoveryPending ? null : store.aso,
-      facts,
       economics,
       retention,
       forecasts: store.forecasts,
