@@ -34,6 +34,18 @@ test.each<[string, ReturnType<typeof review>[], boolean | null]>([
     [...Array(2).fill(review(1)), ...Array(8).fill(review(5)), ...before(80, 8)],
     false,
   ],
+  [
+    'twelve of an app that had five good ones',
+    [...Array(12).fill(review(1)), ...before(5, 0)],
+    true,
+  ],
+  ['the first reviews of an app', Array(12).fill(review(1)), true],
+  ['twelve where half of a few were bad', [...Array(12).fill(review(1)), ...before(6, 6)], true],
+  [
+    'a busy day',
+    [...Array(5).fill(review(1)), ...Array(95).fill(review(5)), ...before(57, 3)],
+    null,
+  ],
   ['a single one', [review(1), review(5), ...before(40, 0)], null],
   ['as bad as always', [...Array(3).fill(review(1)), ...before(10, 30)], null],
   ['a day ago', [review(1, 24), review(1, 24), review(1, 24), ...before(40, 0)], null],
@@ -69,7 +81,7 @@ test('the owner’s reviews of the store tell, and a signal keeps it', async () 
   expect(formatCrisisSignal(crisis).split('\n').slice(0, 7)).toEqual([
     '## 🚨 CRITICAL CRISIS — Review sentiment shift',
     'Last 24h: 3 reviews | 3 one-star (100.0% share)',
-    'Baseline (30d, n=15): 20.0% one-star',
+    'Baseline (30d, n=12): 0.0% one-star',
     'Affected versions: 2.1',
     '',
     'Negative review excerpts:',

@@ -24,7 +24,7 @@ export type CrisisReview = {
 export type ReviewCrisis = {
   reviewCount24h: number;
   oneStarCount24h: number;
-  /** Shares from 0 to 1; the baseline is that of 30 days. */
+  /** Shares from 0 to 1; the baseline is that of the days before. */
   oneStarShare24h: number;
   baselineOneStarShare: number;
   baselineSampleSize: number;
@@ -43,6 +43,9 @@ const MIN_BASELINE = 5;
 /** So many one-star reviews in a day, and so many times their usual share. */
 const ELEVATED = { count: 2, times: 1.5 };
 const CRITICAL = { count: 3, times: 2 };
+
+/** Where many reviews are bad and few are written: most of a day's, and so many times the usual number. */
+const WAVE = { count: 5, share: 0.5, times: 10 };
 
 const MAX_EXAMPLES = 5;
 
@@ -122,10 +125,13 @@ export function evaluateReviewCrisis(
 ): ReviewCrisis | null {
   const recent = reviews.filter((one) => now - Date.parse(one.reviewCreatedAt) < DAY_MS);
   if (reviews.length < MIN_BASELINE || recent.length === 0) return null;
-  const usual = shareOfOneStar(reviews);
+  const before = reviews.slice(recent.length);
+  const usual = shareOfOneStar(before);
+  const usualCount = (usual * before.length) / (WINDOW_DAYS - 1);
   const share = shareOfOneStar(recent);
   const count = recent.filter(({ rating }) => rating === 1).length;
-  const isCrisis = count >= CRITICAL.count && share >= usual * CRITICAL.times;
+  const isWave = count >= Math.max(WAVE.count, usualCount * WAVE.times) && share >= WAVE.share;
+  const isCrisis = isWave || (count >= CRITICAL.count && share >= usual * CRITICAL.times);
   const isElevated = count >= ELEVATED.count && share > usual * ELEVATED.times;
   if (!isCrisis && !isElevated) return null;
   const bad = recent.filter(({ rating }) => rating <= 2);
@@ -134,7 +140,7 @@ export function evaluateReviewCrisis(
     oneStarCount24h: count,
     oneStarShare24h: rounded(share, 3),
     baselineOneStarShare: rounded(usual, 3),
-    baselineSampleSize: reviews.length,
+    baselineSampleSize: before.length,
     isCrisis,
     affectedVersions: [...new Set(bad.flatMap(({ appVersion }) => appVersion ?? []))],
     examples: bad.slice(0, MAX_EXAMPLES),
