@@ -7,6 +7,8 @@ vi.hoisted(() => {
 
 import type { StoreAccount } from '#common/store-accounts.ts';
 import { ascRawFetch } from '#integrations/app-store-connect/client/request.ts';
+import { NO_TEXTS } from '#integrations/growth/localization/drafts.ts';
+import { importStorePages } from '#integrations/growth/localization/store-pages.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setCofounderJobRunner } from '#server/jobs.ts';
@@ -188,4 +190,18 @@ test('the next version is submitted with every text that the owner approved last
     'fr-FR': 'Charts fr-FR',
     it: 'Charts it',
   });
+
+  // The tides are over.
+  const draft = async (changed: object) => {
+    const english = client.from('app_localizations').update({ ...NO_TEXTS, ...changed });
+    await english.eq('locale', 'en-US');
+    return publishStoreTexts(ownerEmail, ownApp, 'en-US');
+  };
+  const emptied = { promotional_text: '', status: 'draft', source: 'user' };
+  await expect(draft({ ...emptied, keywords: '' })).rejects.toThrow('in each language: keywords');
+  await draft(emptied);
+  expect(texts('appStoreVersions', 'promotionalText')['en-US']).toBeNull();
+  await importStorePages(ownerEmail, ownApp);
+  const { data: rows } = await client.from('app_localizations').select().eq('locale', 'en-US');
+  expect(rows).toMatchObject([{ promotional_text: null, status: 'published' }]);
 });

@@ -49,7 +49,7 @@ export function DraftsDialog({
         else onClose();
       }}
     >
-      <DialogContent className="h-[85vh] max-w-6xl gap-0 overflow-hidden p-0">
+      <DialogContent guardsTexts className="h-[85vh] max-w-6xl gap-0 overflow-hidden p-0">
         <header className="flex h-14 shrink-0 items-center gap-3 border-b border-border px-5">
           <DialogTitle>{title}</DialogTitle>
           <DialogDescription className="sr-only">{description}</DialogDescription>

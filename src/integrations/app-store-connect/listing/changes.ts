@@ -92,7 +92,7 @@ async function promote(
   key: AscCredentials,
   appId: string,
   locale: string,
-  promotionalText: string,
+  promotionalText: string | null,
 ): Promise<StoreWrite | null> {
   const { live, next } = await iosVersionsOf(key, appId);
   const change = (version: AscResource) =>
@@ -109,7 +109,7 @@ async function promote(
   return {
     externalId: shown.id,
     previousValue: trimmedText(shown.before.attributes?.promotionalText),
-    detail: `It shows in the App Store now.${warning}`,
+    detail: `${promotionalText === null ? "The App Store doesn't show it any more" : 'It shows in the App Store now'}.${warning}`,
   };
 }
 
@@ -150,7 +150,7 @@ async function writeNextAppTexts(
   key: AscCredentials,
   appId: string,
   locale: string,
-  texts: Record<string, string>,
+  texts: Record<string, string | null>,
   isNewVersion: boolean,
 ): Promise<WrittenTexts> {
   const write = async () => {
@@ -221,13 +221,15 @@ export async function executeAscPpoExperimentCreateAction(
   }
 }
 
-/** Of one language, as they are published; what is blank is left as it is. */
+/** Of one language, as they are published. An empty text takes away what the page can do without. */
 type LocalizationTexts = Partial<
   Record<
     'title' | 'subtitle' | 'description' | 'keywords' | 'promotionalText' | 'whatsNew',
     string | null
   >
 >;
+
+const DISPENSABLE = ['subtitle', 'promotionalText'];
 
 const APP_TEXTS = { title: 'name', subtitle: 'subtitle' } as const;
 const VERSION_TEXTS = {
@@ -241,9 +243,10 @@ const VERSION_TEXTS = {
 function attributesOf(
   texts: LocalizationTexts,
   names: Partial<Record<keyof LocalizationTexts, string>>,
-): Record<string, string> | null {
+): Record<string, string | null> | null {
   const given = Object.entries(names).flatMap(([member, attribute]) => {
     const text = texts[member as keyof LocalizationTexts];
+    if (text === '' && DISPENSABLE.includes(member)) return [[attribute, null]];
     return text?.trim() ? [[attribute, text]] : [];
   });
   return given.length > 0 ? Object.fromEntries(given) : null;
@@ -293,9 +296,10 @@ export async function publishAscLocalization(
   const ofApp = attributesOf(texts, APP_TEXTS) ?? {};
   const ofVersion = attributesOf(texts, VERSION_TEXTS) ?? {};
   const { promotionalText, ...released } = ofVersion;
-  const isPromotionOnly = promotionalText && !Object.keys({ ...ofApp, ...released }).length;
+  const isPromoted = promotionalText !== undefined;
+  const isPromotionOnly = isPromoted && !Object.keys({ ...ofApp, ...released }).length;
   const promoteIt = async () =>
-    promotionalText ? promote(key, appAppleId, locale, promotionalText) : null;
+    isPromoted ? promote(key, appAppleId, locale, promotionalText) : null;
   const onlyChange = isPromotionOnly ? await promoteIt() : null;
   if (onlyChange) return onlyChange;
 
@@ -328,7 +332,7 @@ export async function publishAscLocalization(
   return {
     externalId: written.at(-1) ?? '',
     detail: [
-      ...(promotion ? ['The promotional text shows in the App Store now.'] : []),
+      ...(promotion ? ['The promotional text has changed in the App Store.'] : []),
       `${promotion ? 'The others' : 'They'} go live with version ${version}: submit it in App Store Connect.`,
     ].join(' '),
     ...(ensured?.isCreated && { createdVersionString: ensured.versionString }),

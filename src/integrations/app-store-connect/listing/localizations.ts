@@ -13,7 +13,8 @@ import {
 } from '../client/resources.ts';
 import type { AscCredentials } from '../client/token.ts';
 
-type Attributes = Record<string, string>;
+/** Null takes a text away. */
+type Attributes = Record<string, string | null>;
 
 export const normalLocale = (locale: string): string =>
   locale.trim().toLowerCase().replaceAll('_', '-');

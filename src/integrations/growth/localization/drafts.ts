@@ -43,7 +43,7 @@ export async function getDraftSource(
   return fields;
 }
 
-/** Only what it changes. Null where nobody is writing anything new. */
+/** Only what it changes: an empty text is taken away. Null where nobody is writing anything new. */
 export async function getDraft(
   userAppId: string,
   locale: string,
@@ -51,7 +51,7 @@ export async function getDraft(
   const { data } = await rowOf(getWebSupabase(), userAppId, locale);
   if (data?.status !== 'draft') return null;
   const { status: _, source: __, ...fields } = data;
-  return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
+  return Object.fromEntries(Object.entries(fields).filter(([, text]) => text !== null));
 }
 
 /** Under which the owner has the app here. */
@@ -84,7 +84,7 @@ export async function saveLocalizationDraft({
 }: LocalizationDraft): Promise<void> {
   const web = getWebSupabase();
   const { data: stored } = await rowOf(web, userApp.id, locale);
-  const given = Object.fromEntries(Object.entries(fields).filter(([, text]) => text !== null));
+  const given = Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
   const draft = {
     // What the store has would grow old in it, and take the place of newer texts.
     ...(stored?.status !== 'draft' && NO_TEXTS),

@@ -101,9 +101,9 @@ function followingStore(
   { shown, coming, isReplaced }: InStore,
 ): Partial<StorePage & { status: string; source: string }> | null {
   const isSame = (page: StorePage) => TEXTS.every((field) => (row[field] || null) === page[field]);
-  // What a draft leaves blank stays as it is in the store.
+  // What a draft doesn't have stays as it is in the store.
   const isIn = (page: StorePage) =>
-    TEXTS.every((field) => !row[field] || page[field] === row[field]);
+    TEXTS.every((field) => row[field] === null || (row[field] || null) === page[field]);
   if (row.status === 'published') {
     return shown && !isSame(shown) ? { ...shown, ...PUBLISHED } : null;
   }

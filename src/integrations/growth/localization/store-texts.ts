@@ -1,7 +1,7 @@
 /** Sends what the owner drafted for a language to the app's store. */
 
 import { ServiceError } from '#common/service-error.ts';
-import { parseStorePlatform, platformLabel } from '#common/store-platform.ts';
+import { parseStorePlatform, platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import {
   findLocalizationLimitViolations,
   formatViolationFeedback,
@@ -13,6 +13,12 @@ import { publishPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getDraft } from './drafts.ts';
 import { readStorePages } from './store-pages.ts';
+
+/** What a page may be without. */
+const DISPENSABLE: Readonly<Record<StorePlatform, readonly AscTextField[]>> = {
+  apple: ['subtitle', 'promotional_text'],
+  google: [],
+};
 
 /** Raises what the owner or the store has against it. A text that is sent stays a draft until the store shows it. */
 export async function publishStoreTexts(
@@ -35,10 +41,21 @@ export async function publishStoreTexts(
   const latest = findByLocale(pages.latest, locale, (one) => one.locale);
   const changed = Object.fromEntries(
     (Object.keys(limits) as AscTextField[]).flatMap((field) => {
-      const text = draft[field];
-      return text && text !== latest?.[field] ? [[field, text]] : [];
+      const text = draft[field] ?? latest?.[field] ?? '';
+      return text === (latest?.[field] ?? '') ? [] : [[field, text]];
     }),
   ) as Partial<Record<AscTextField, string>>;
+  const missing = (Object.keys(changed) as AscTextField[]).filter(
+    (field) => !changed[field]?.trim() && !DISPENSABLE[platform].includes(field),
+  );
+  if (missing.length > 0) {
+    const nameOf = (field: AscTextField) =>
+      platform === 'google' && field === 'subtitle'
+        ? 'short description'
+        : field.replaceAll('_', ' ');
+    const names = missing.map(nameOf).join(', ');
+    throw refused('TEXT_MISSING', `${store} asks for more in each language: ${names}.`);
+  }
   if (Object.keys(changed).length === 0) {
     const place = pages.nextVersion
       ? `Version ${pages.nextVersion} has`
@@ -54,7 +71,7 @@ export async function publishStoreTexts(
   const { promotional_text: promotionalText, whats_new: whatsNew, ...others } = changed;
   const texts = {
     ...others,
-    ...(promotionalText && { promotionalText }),
+    ...(promotionalText !== undefined && { promotionalText }),
     ...(whatsNew && { whatsNew }),
   };
   return publishAscLocalization(ownerEmail, storeAppId, locale, texts, {

@@ -68,8 +68,8 @@ export function VersionEditor({
 
   const forget = (id: string) => setEdits(({ [id]: _, ...others }) => others);
   const saveEdits = async (version: AppVersion) => {
-    const texts = Object.entries(unsaved(version, edits[version.id])).filter(([, text]) => text);
-    if (texts.length > 0) await updateVersion(version.id, Object.fromEntries(texts));
+    const texts = unsaved(version, edits[version.id]);
+    if (!isEmpty(texts)) await updateVersion(version.id, texts);
   };
   const change = useReleasesChange(userAppId, async ({ run, version }: Change) => {
     await run(version);

@@ -33,11 +33,14 @@ export function CornerClose({ slot }: { slot: 'dialog-close' | 'sheet-close' }) 
 type DialogContentProps = ComponentProps<typeof DialogPrimitive.Content> & {
   showCloseButton?: boolean;
   initialFocus?: InitialFocus;
+  /** Knows itself what isn't saved, and asks. */
+  guardsTexts?: boolean;
 };
 
 export function DialogContent({
   showCloseButton = true,
   initialFocus = focusDialogOnPointerOpen,
+  guardsTexts = false,
   className,
   children,
   onInteractOutside,
@@ -52,7 +55,7 @@ export function DialogContent({
         data-slot="dialog-content"
         className={cx('ui-dialog', className)}
         onCloseAutoFocus={onCloseAutoFocus}
-        {...guards}
+        {...(guardsTexts ? { onInteractOutside } : guards)}
         onOpenAutoFocus={(event) => {
           const target = initialFocus(lastOpenedBy(), event.currentTarget as HTMLElement);
           if (!target) return;
