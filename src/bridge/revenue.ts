@@ -106,7 +106,7 @@ export type KeywordIntelligenceQuery = {
   level?: string;
   from?: string;
   to?: string;
-  /** So many days that end today, where `from` and `to` are not both given. */
+  /** So many days up to `to`, or to the newest one, where `from` isn't given. */
   days?: number;
   /** What a row must have cost to count for the insights. */
   minSpend?: number;

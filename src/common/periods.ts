@@ -5,8 +5,11 @@
 
 import { addDays, type DayWindow, daysBetween } from './days.ts';
 
-/** So many of the newest days that are known, `Infinity` for all of them, or those from one day on, up to another or the newest. */
-export type Period = number | { from: string; to?: string };
+/**
+ * So many of the newest days that are known, `Infinity` for all of them; as many that ended some days ago; or
+ * those from one day on, up to another or the newest.
+ */
+export type Period = number | { days: number; ago: number } | { from: string; to?: string };
 
 /** What one source tells of one figure. */
 export type Reading = {
@@ -32,10 +35,16 @@ export type DailyFigure = Figure & {
   series: { date: string; value: number | null }[];
 };
 
-/** How tools, routes and pages ask for a period; the last day alone goes with so many days. */
-export type PeriodQuery = { days?: number | undefined } & {
+/**
+ * How tools, routes and pages ask for a period; the last day alone goes with so many days, and so does how many
+ * days before the newest one it is.
+ */
+export type PeriodQuery = { days?: number | undefined; ago?: number | undefined } & {
   [End in keyof DayWindow]?: string | undefined;
 };
+
+/** Of whichever days were told of last, not of certain ones. */
+export const isOfNewestDays = ({ from, to, ago }: PeriodQuery): boolean => !from && !to && !ago;
 
 /** A source that is further behind the newest one would hold back all the others. */
 export const MAX_DAYS_BEHIND = 3;
@@ -63,13 +72,16 @@ export function daysBefore({ from, to }: DayWindow): DayWindow {
 export function daysOf(known: DayWindow, period: Period): DayWindow {
   if (period === Infinity) return known;
   if (typeof period === 'number') return newestDays(known, period);
+  if ('ago' in period)
+    return newestDays({ ...known, to: addDays(known.to, -period.ago) }, period.days);
   return { from: period.from, to: period.to ?? later(period.from, known.to) };
 }
 
-export function periodOf({ days, from, to }: PeriodQuery, otherwise = 30): Period {
+export function periodOf({ days, ago, from, to }: PeriodQuery, otherwise = 30): Period {
   const asked = Math.max(Math.trunc(days ?? otherwise) || otherwise, 1);
   if (from) return { from, ...(to && { to }) };
-  return to ? newestDays({ from: to, to }, asked) : asked;
+  if (to) return newestDays({ from: to, to }, asked);
+  return ago ? { days: asked, ago } : asked;
 }
 
 /** What has to be read for a figure and its change; null when there is nothing. */

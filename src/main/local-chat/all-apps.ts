@@ -2,18 +2,25 @@
 
 import { addDays, type DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
-import { type Figure, MAX_DAYS_BEHIND, type PeriodQuery } from '#common/periods.ts';
+import {
+  type DailyFigure,
+  isOfNewestDays,
+  MAX_DAYS_BEHIND,
+  type PeriodQuery,
+} from '#common/periods.ts';
 import { readStore } from '#main/databases/store-reader.ts';
 import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
 import { SOLD_APPS, type SoldApp } from '#main/datasets/app-store-connect/rows.ts';
 import { getGooglePlayAnalyticsPayload } from '#main/datasets/google-play/analytics.ts';
 import { compactNumber, dollars, oldFiguresNote, paragraphs } from './figures.ts';
-import { periodAskedFor } from './intents.ts';
 import { figureText } from './store-figures.ts';
 
-type AppFigures = { name: string; downloads: Figure; proceeds: Figure | null };
+/** An app in one store. */
+export type StoreApp = { name: string } & ({ appId: string } | { packageName: string });
 
-function readAppFigures(period: PeriodQuery): AppFigures[] {
+type AppFigures = { name: string; downloads: DailyFigure; proceeds: DailyFigure | null };
+
+export function listStoreApps(): StoreApp[] {
   const sold = readStore('app_store_connect', (store) =>
     store.has('asc_daily_metrics') ? store.all<SoldApp>(SOLD_APPS) : [],
   );
@@ -25,20 +32,30 @@ function readAppFigures(period: PeriodQuery): AppFigures[] {
         )
       : [],
   );
-  const figures = [
+  return [
     ...(sold ?? []).map(({ app_apple_id: appId, app_name: name }) => ({
       name: `${name || appId}, App Store`,
-      ...getAppStoreAnalyticsPayload({ appId, ...period }),
+      appId,
     })),
     ...(packages ?? []).map(({ packageName, name }) => ({
       name: `${name || packageName}, Google Play`,
-      downloads: getGooglePlayAnalyticsPayload({ packageName, ...period }).installs,
-      proceeds: null,
+      packageName,
     })),
   ];
-  return figures.flatMap(({ name, downloads, proceeds }) =>
-    downloads ? [{ name, downloads, proceeds }] : [],
-  );
+}
+
+export function readAppFigures(apps: readonly StoreApp[], period: PeriodQuery): AppFigures[] {
+  return apps.flatMap((app) => {
+    const { downloads, proceeds } =
+      'appId' in app
+        ? getAppStoreAnalyticsPayload({ appId: app.appId, ...period })
+        : {
+            downloads: getGooglePlayAnalyticsPayload({ packageName: app.packageName, ...period })
+              .installs,
+            proceeds: null,
+          };
+    return downloads ? [{ name: app.name, downloads, proceeds }] : [];
+  });
 }
 
 const lastDays = (figures: readonly AppFigures[]) =>
@@ -46,16 +63,17 @@ const lastDays = (figures: readonly AppFigures[]) =>
 
 /** The newest days end where all stores know them, except those that have stopped. */
 function readCommonDays(period: PeriodQuery): AppFigures[] {
-  const figures = readAppFigures(period);
+  const apps = listStoreApps();
+  const figures = readAppFigures(apps, period);
   const newest = lastDays(figures).at(-1);
-  if (period.from || !newest || period.days === Number.POSITIVE_INFINITY) return figures;
+  if (!isOfNewestDays(period) || !newest || period.days === Number.POSITIVE_INFINITY)
+    return figures;
   const to = lastDays(figures).find((day) => addDays(day, MAX_DAYS_BEHIND) >= newest);
-  return to === newest || !to ? figures : readAppFigures({ ...period, to });
+  return to === newest || !to ? figures : readAppFigures(apps, { ...period, to });
 }
 
 /** Null while nobody has told of these days. */
-export function describeAllApps(prompt: string): string | null {
-  const period = periodAskedFor(prompt);
+export function describeAllApps(period: PeriodQuery): string | null {
   const figures = readCommonDays(period);
   const [first] = figures;
   if (!first) return null;
@@ -78,6 +96,6 @@ export function describeAllApps(prompt: string): string | null {
       ...rows,
       ...(isShared ? [`| **All** | **${total}** | |`] : []),
     ].join('\n'),
-    !period.from && oldFiguresNote(days.to, false),
+    isOfNewestDays(period) && oldFiguresNote(days.to, false),
   );
 }

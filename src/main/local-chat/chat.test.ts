@@ -127,6 +127,25 @@ test('no other day’s figures pass for those that were asked for', async () => 
   expect(system).toContain(`${isoDaysAgo(3)} 1234`);
 });
 
+test('all periods that are compared are told, and the one before is reckoned from the last question', async () => {
+  const since = await ask(`Downloads since ${isoDaysAgo(20)}`, attached);
+  expect(since.answer).toContain('| Downloads | 1.24K |');
+  const threadId = since.thread?.id ?? null;
+  const { answer } = await ask(`And on ${isoDaysAgo(3)}, and the day before?`, {
+    ...attached,
+    threadId,
+  });
+  expect(answer).toContain('| Downloads | 1.23K |');
+  expect(answer).toContain(`(${isoDaysAgo(4)} – ${isoDaysAgo(4)})`);
+  expect(ollama.read).toEqual([]);
+
+  await ask('Were the last 7 days better than the week before?', attached);
+  const system = ollama.read.at(-1)?.[0]?.content ?? '';
+  expect(system).toContain(`(${isoDaysAgo(9)} to ${isoDaysAgo(3)})`);
+  expect(system).toContain(`(${isoDaysAgo(16)} to ${isoDaysAgo(10)})`);
+  expect(system).toMatch(/^App Store downloads: .*\d{4}-\d\d /m);
+});
+
 test('the model is warned against reading too much into little', async () => {
   const appContext = { ...app, appName: 'New', appStoreId: '2' };
   await ask('Where do I stand?', { ...attached, appContext });

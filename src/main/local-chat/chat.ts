@@ -15,7 +15,7 @@ import { buildLocalSystemPrompt, type ReadFigureParts, readFigureParts } from '.
 import { isOfAllApps } from './intents.ts';
 import type { ReadKeywords } from './keywords.ts';
 import { callOllamaChatStream, withoutReasoning } from './ollama.ts';
-import { type AnswerFromFigures, routeLocalTools } from './routing.ts';
+import { type AnswerFromFigures, periodsAskedFor, routeLocalTools } from './routing.ts';
 
 const MAX_PROMPT = 24_000;
 const MAX_HISTORY_MESSAGES = 12;
@@ -95,8 +95,9 @@ async function runLocalChatMessage(
   }
 
   async function askModel(): Promise<string> {
+    const periods = periodsAskedFor(prompt, earlier);
     const context = includeLocalContext
-      ? { database, connector: connectorStatus(), app, prompt, readFigures, readKeywords }
+      ? { database, connector: connectorStatus(), app, prompt, periods, readFigures, readKeywords }
       : null;
     const said = earlier
       .slice(-MAX_HISTORY_MESSAGES)

@@ -6,6 +6,7 @@ import { isoDay } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { clipText, cutText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
@@ -17,8 +18,9 @@ import {
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
 import { describeAllApps } from './all-apps.ts';
 import { amountIn, churnText, compactNumber, paragraphs, percent } from './figures.ts';
-import { isReviewsToolIntent, parseAnalyticsTimeRange, periodAskedFor } from './intents.ts';
+import { isReviewsToolIntent } from './intents.ts';
 import { describeKeywords, type ReadKeywords } from './keywords.ts';
+import { describeMonths } from './months.ts';
 import { activeTrials, isWhole, mrrRows, readMonetization } from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
 import {
@@ -38,6 +40,8 @@ type LocalContext = {
   connector: ConnectorStatus;
   app: LocalChatAppContext | null;
   prompt: string;
+  /** All that it is about. */
+  periods: readonly PeriodQuery[];
   readFigures: ReadFigureParts;
   readKeywords: ReadKeywords;
 };
@@ -114,35 +118,45 @@ type Part = { text: string | null; notes: string[] };
 type FigureParts = { ofApp: Part[]; ofAll: Part[] };
 
 /** What is read of stored figures, which takes longer than pages may wait. */
-export const readFigureParts = (app: LocalChatAppContext | null, prompt: string): FigureParts => ({
-  ofApp: [...(app ? [storePart(app, prompt)] : []), monetizationPart(app, prompt)],
+export const readFigureParts = (
+  app: LocalChatAppContext | null,
+  periods: readonly PeriodQuery[],
+): FigureParts => ({
+  ofApp: [
+    ...periods.flatMap((period) => [
+      ...(app ? [storePart(app, period)] : []),
+      monetizationPart(app, period),
+    ]),
+    { text: describeMonths(app), notes: [] },
+  ],
   ofAll: [
-    { text: describeAllApps(prompt), notes: [] },
+    ...periods.map((period) => ({ text: describeAllApps(period), notes: [] })),
     { text: readKeywordContext(app), notes: [] },
-    adsPart(app, prompt),
+    ...periods.map((period) => adsPart(app, period)),
   ],
 });
 
 async function buildLocalContext(context: LocalContext): Promise<string> {
-  const { database, connector, app, prompt, readFigures, readKeywords } = context;
+  const { database, connector, app, prompt, periods, readFigures, readKeywords } = context;
   const [{ ofApp, ofAll }, followed] = await Promise.all([
-    readFigures(app, prompt),
+    readFigures(app, periods),
     readKeywords(app),
   ]);
   const keywords = describeKeywords(followed);
   const parts = [
     ...ofApp,
-    ...(app ? [{ text: await readReviewContext(app, prompt), notes: [] }] : []),
+    ...(app ? [{ text: await readReviewContext(app, prompt, periods), notes: [] }] : []),
     { text: keywords && lines('## Keywords in the store search', keywords), notes: [] },
     ...ofAll,
   ];
-  const notes = parts.flatMap((part) => part.notes);
+  const notes = [...new Set(parts.flatMap((part) => part.notes))];
   const sections = [
     desktopState(database, connector),
     app && activeApp(app),
     notes.length > 0 &&
       lines('## Analyst notes for interpreting this context', ...notes.map((note) => `- ${note}`)),
-    ...parts.map((part) => part.text),
+    // What is known of two periods may be the same.
+    ...new Set(parts.map((part) => part.text)),
   ];
   return cutText(sections.filter(Boolean).join('\n\n---\n\n'), MAX_CONTEXT);
 }
@@ -178,8 +192,8 @@ const activeApp = ({ appName, platform, appStoreId, packageName, bundleId }: Loc
 const FEW_NEWCOMERS = 50;
 const FEW_PAGE_VIEWS = 100;
 
-function storePart(app: LocalChatAppContext, prompt: string): Part {
-  const { sections: asked, others } = readAskedSections(app, prompt);
+function storePart(app: LocalChatAppContext, period: PeriodQuery): Part {
+  const { sections: asked, others } = readAskedSections(app, period);
   const sections = [...asked, ...others];
   const notes: string[] = [];
   for (const { newcomers, pageViews } of sections) {
@@ -194,21 +208,21 @@ function storePart(app: LocalChatAppContext, prompt: string): Part {
       );
     }
   }
-  const text = paragraphs(...sections.map((section) => storeSection(section, prompt)));
+  const text = paragraphs(...sections.map((section) => storeSection(section, period)));
   return { text: text || null, notes };
 }
 
-const storeSection = (section: StoreSection, prompt: string) =>
+const storeSection = (section: StoreSection, period: PeriodQuery) =>
   lines(
     `## ${section.title} (${section.from} to ${section.to})`,
     ...section.figures.map(([name, value]) => `${figureLabel(name, false)}: ${value}`),
     ...section.details,
     section.missing.length > 0 && `${missingDaysInWords(section.missing)}.`,
-    analyticsWindowNote(section, prompt),
+    analyticsWindowNote(section, period),
   );
 
-function monetizationPart(app: LocalChatAppContext | null, prompt: string): Part {
-  const found = readMonetization(app, periodAskedFor(prompt));
+function monetizationPart(app: LocalChatAppContext | null, period: PeriodQuery): Part {
+  const found = readMonetization(app, period);
   const newest = isWhole(found) ? found : readMonetization(app, {});
   const subscriptions = found.subscriptions ?? newest.subscriptions;
   const revenueCat = found.revenueCat?.totals.rows ? found.revenueCat : newest.revenueCat;
@@ -266,9 +280,14 @@ function byDay<Day extends { metric_date: string } | { metricDate: string }>(
 const WHOLE_REVIEW = 600;
 
 /** Asking the App Store takes a moment, so its reviews are read when they are spoken of. */
-async function readReviewContext(app: LocalChatAppContext, prompt: string): Promise<string | null> {
+async function readReviewContext(
+  app: LocalChatAppContext,
+  prompt: string,
+  periods: readonly PeriodQuery[],
+): Promise<string | null> {
   if (isReviewsToolIntent(normalizeIntentText(prompt))) {
-    return lines('## Reviews, newest first', await runReviewsTool(app, prompt, WHOLE_REVIEW));
+    const read = periods.map((period) => runReviewsTool(app, prompt, period, WHOLE_REVIEW));
+    return lines('## Reviews, newest first', ...(await Promise.all(read)));
   }
   return app.packageName && readGooglePlayReviewContext(app.packageName);
 }
@@ -334,13 +353,13 @@ function readKeywordContext(app: LocalChatAppContext | null): string | null {
 const TOP_CAMPAIGNS = 5;
 const LITTLE_SPEND = 20;
 
-function adsPart(app: LocalChatAppContext | null, prompt: string): Part {
+function adsPart(app: LocalChatAppContext | null, period: PeriodQuery): Part {
   const appId = app?.appStoreId ?? app?.packageName ?? null;
   const read = (range: Parameters<typeof resolveAdsAnalyticsWindow>[0]) => {
     const { from, to } = resolveAdsAnalyticsWindow(range);
     return getKeywordIntelligencePayload({ appId, level: 'campaign', from, to });
   };
-  const asked = read(parseAnalyticsTimeRange(prompt));
+  const asked = read({ ...period, allTime: period.days === Number.POSITIVE_INFINITY });
   const payload = asked.cacheAvailable ? asked : read({});
   if (!payload.cacheAvailable) return { text: null, notes: [] };
   const { currency, totals, rows } = payload;

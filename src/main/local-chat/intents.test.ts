@@ -8,31 +8,9 @@ import {
   isReviewsToolIntent,
   isSocialAdsIntent,
   isSubscriberCountIntent,
-  parseAnalyticsTimeRange,
   prefersTurkish,
   starsAskedFor,
 } from './intents.ts';
-
-test.each([
-  ['downloads of all time', { allTime: true }],
-  ['not just 1 month', { allTime: true }],
-  ['Tüm zamanlar', { allTime: true }],
-  ['last 2 weeks, or the last 5 days', { allTime: false, days: 5 }],
-  ['past 3 months', { allTime: false, days: 90 }],
-  ['last 1000 days', { allTime: false }],
-  ['yesterday', { allTime: false, from: '2026-01-19', to: '2026-01-19' }],
-  ['Geçen hafta kaç indirme', { allTime: false, days: 7 }],
-  ['revenue last month', { allTime: false, from: '2025-12-01', to: '2025-12-31' }],
-  ['What did I earn in November?', { allTime: false, from: '2025-11-01', to: '2025-11-30' }],
-  ['Downloads on 2026-01-05', { allTime: false, from: '2026-01-05', to: '2026-01-05' }],
-  ['revenue on December 24th', { allTime: false, from: '2025-12-24', to: '2025-12-24' }],
-  ['Installs on Monday?', { allTime: false, from: '2026-01-19', to: '2026-01-19' }],
-  ['February 2024', { allTime: false, from: '2024-02-01', to: '2024-02-29' }],
-  ['May I see my downloads?', { allTime: false }],
-  ['revenue in 2025', { allTime: false, from: '2025-01-01', to: '2025-12-31' }],
-])('"%s" asks for %o', (prompt, range) => {
-  expect(parseAnalyticsTimeRange(prompt, new Date('2026-01-20'))).toEqual(range);
-});
 
 test.each([
   ['How many downloads did I get yesterday?', true],
@@ -44,6 +22,13 @@ test.each([
   ['How many subscribers does Tidewatch have by country?', true],
   ['Kaç indirme var, son durum', true],
   ['How many downloads did all my apps have last month?', true],
+  ['Revenue since December 15', true],
+  ['Downloads from December 15 to December 20', true],
+  ['Downloads in November and December', true],
+  ['And the month before?', true],
+  ['Downloads since last week', false],
+  ['Downloads before December 10', false],
+  ['Downloads in the first week of December', false],
   ['Which country brings the most downloads?', false],
   ['Downloads in Germany last week', false],
   ['Was last week better than last month?', false],
@@ -64,7 +49,7 @@ test.each([
   ['Wie viele Downloads hatte ich gestern?', false],
   ['¿Cuántas descargas tuve ayer?', false],
 ])('"%s" is answered with figures: %s', (prompt, expected) => {
-  expect(isPlainlyAsked(normalizeIntentText(prompt), 'Tidewatch')).toBe(expected);
+  expect(isPlainlyAsked(prompt, 'Tidewatch')).toBe(expected);
 });
 
 test.each([

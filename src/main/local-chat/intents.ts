@@ -1,10 +1,7 @@
 /** What a question asks for, by its words in English and Turkish. */
 
-import { addDays, type DayWindow, isoDay } from '#common/days.ts';
+import { readAskedPeriods } from '#common/asked-periods.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
-import type { PeriodQuery } from '#common/periods.ts';
-
-type TimeRange = { allTime: boolean; days?: number } & Partial<DayWindow>;
 
 const holds = (text: string, phrases: readonly string[]) =>
   phrases.some((phrase) => text.includes(phrase));
@@ -13,7 +10,7 @@ const holds = (text: string, phrases: readonly string[]) =>
 
 /** Words that change nothing in what is asked for, in English and in Turkish. */
 const FILLERS = [
-  'a|an|the|my|our|me|us|i|we|you|it|is|are|was|were|am|do|does|did|have|has|had|of|for|in|on|at|during|since|to|about',
+  'a|an|the|my|our|me|us|i|we|you|it|is|are|was|were|am|do|does|did|have|has|had|of|for|in|on|at|during|about',
   'and|so|ok|hey|hi|please|can|show|see|list|get|give|tell|count|number|numbers|figures?|total|how|many|much|what|whats|which|any|some',
   'all|every|each|apps?|data|local|current|currently|now|latest|recent|here|there',
   've|bir|benim|bana|bizim|kac|ne|neler|kadar|hangi|goster\\w*|listele\\w*|durum\\w*|son|sayisi|toplam|nedir|var|mi|mu|simdi|icin|burada|uygulama\\w*',
@@ -45,9 +42,10 @@ const BY_COUNTRY = /\b(?:(?:by|per|each|which|what) country|ulkeye gore|country)
  * Whether a finished table can hold what is asked for. Each word must be understood: a country, a version,
  * a comparison or another language is the model's.
  */
-export function isPlainlyAsked(text: string, appName = '', now = new Date()): boolean {
+export function isPlainlyAsked(prompt: string, appName = ''): boolean {
+  const text = normalizeIntentText(prompt);
   if (ASKS_HOW.test(text)) return false;
-  const { rest } = readPeriod(text, now);
+  const { rest } = readAskedPeriods(prompt);
   const named = normalizeIntentText(appName).split(' ');
   const plain = rest.replace(STARS, '').replace(APPLE_ADS, '');
   // Of subscribers alone the countries are known.
@@ -160,125 +158,6 @@ const FIGURES = {
 /** Of the stores' figures those that a question names. */
 export const figuresNamedIn = (text: string) =>
   (Object.keys(FIGURES) as (keyof typeof FIGURES)[]).filter((name) => FIGURES[name].test(text));
-
-// Periods
-
-const MONTHS = [
-  'january|ocak',
-  'february|subat',
-  'march|mart',
-  'april|nisan',
-  'may|mayis',
-  'june|haziran',
-  'july|temmuz',
-  'august|agustos',
-  'september|eylul',
-  'october|ekim',
-  'november|kasim',
-  'december|aralik',
-].map((names) => names.split('|'));
-const MONTH = `(${MONTHS.flat().join('|')})(?:ta|te|da|de)?`;
-const YEAR = '(?: (20\\d\\d))?';
-
-const WEEKDAYS = [
-  'sunday|pazar gunu',
-  'monday|pazartesi',
-  'tuesday|sali',
-  'wednesday|carsamba',
-  'thursday|persembe',
-  'friday|cuma',
-  'saturday|cumartesi',
-].map((names) => names.split('|'));
-
-const indexOfName = (lists: readonly string[][], name = '') =>
-  lists.findIndex((names) => names.includes(name));
-
-/** From its first day to its last. Without a year it is the last one of its name. */
-function monthOf(now: Date, month: number, year?: string): DayWindow {
-  const lastYear = now.getUTCFullYear() - (month > now.getUTCMonth() ? 1 : 0);
-  const first = Date.UTC(Number(year ?? lastYear), month);
-  const next = new Date(first);
-  next.setUTCMonth(next.getUTCMonth() + 1);
-  return { from: isoDay(first), to: addDays(isoDay(next), -1) };
-}
-
-const yearOf = (year: string | number): DayWindow => ({
-  from: `${year}-01-01`,
-  to: `${year}-12-31`,
-});
-
-const oneDay = (day: string): DayWindow => ({ from: day, to: day });
-
-/** Null for a day that no month has. */
-function dayOfMonth(now: Date, name?: string, day?: string, year?: string): DayWindow | null {
-  const month = indexOfName(MONTHS, name);
-  const { from, to } = monthOf(now, month, year);
-  const found = addDays(from, Number(day) - 1);
-  if (found < from || found > to) return null;
-  const isAhead = !year && found > isoDay(now);
-  return oneDay(isAhead ? `${Number(found.slice(0, 4)) - 1}${found.slice(4)}` : found);
-}
-
-type Named = Partial<TimeRange> | null;
-
-/** The first that the question holds counts. */
-const PERIODS: readonly [pattern: RegExp, read: (now: Date, ...found: string[]) => Named][] = [
-  [
-    /\b(?:all time|(?:entire|full|whole) history|since launch|lifetime|not (?:for )?(?:just )?(?:one|1) month|tum zaman\w*|bastan beri|hep\w*)\b/,
-    () => ({ allTime: true }),
-  ],
-  [/\b(?:last|past|son) (\d{1,3}) (?:days?|gun)\b/, (_, count) => ({ days: Number(count) })],
-  [/\b(?:last|past|son) (\d{1,2}) (?:months?|ay)\b/, (_, count) => ({ days: Number(count) * 30 })],
-  [/\b(?:last|past|son) (\d{1,2}) (?:weeks?|hafta)\b/, (_, count) => ({ days: Number(count) * 7 })],
-  [/\b(20\d\d) (\d\d) (\d\d)\b/, (_, ...date) => oneDay(date.join('-'))],
-  [/\b(?:today|bugun)\b/, (now) => oneDay(isoDay(now))],
-  [/\b(?:yesterday|dun)\b/, (now) => oneDay(addDays(isoDay(now), -1))],
-  [
-    new RegExp(`\\b(?:last )?(${WEEKDAYS.flat().join('|')})\\b`),
-    (now, name) => {
-      const daysAgo = (now.getUTCDay() - indexOfName(WEEKDAYS, name) + 7) % 7 || 7;
-      return oneDay(addDays(isoDay(now), -daysAgo));
-    },
-  ],
-  [
-    new RegExp(`\\b${MONTH} (?:the )?(\\d{1,2})(?:st|nd|rd|th)?\\b${YEAR}`),
-    (now, name, day, year) => dayOfMonth(now, name, day, year),
-  ],
-  [
-    new RegExp(`\\b(\\d{1,2})(?:st|nd|rd|th)?(?: of)? ${MONTH}\\b${YEAR}`),
-    (now, day, name, year) => dayOfMonth(now, name, day, year),
-  ],
-  [/\b(?:(?:last|past|this) week|(?:gecen|bu) hafta)\b/, () => ({ days: 7 })],
-  [/\b(?:last month|gecen ay)\b/, (now) => monthOf(now, (now.getUTCMonth() + 11) % 12)],
-  [/\b(?:this month|bu ay)\b/, (now) => monthOf(now, now.getUTCMonth())],
-  [
-    // "May I see …" names no month.
-    new RegExp(`\\b(?!may i\\b)${MONTH}\\b${YEAR}`),
-    (now, name, year) => monthOf(now, indexOfName(MONTHS, name), year),
-  ],
-  [/\b(?:this year|bu yil)\b/, (now) => yearOf(now.getUTCFullYear())],
-  [/\b(?:last year|gecen yil)\b/, (now) => yearOf(now.getUTCFullYear() - 1)],
-  [/\b(20\d\d)\b/, (_, year) => yearOf(year)],
-];
-
-/** Of which days a question is, and its other words. */
-function readPeriod(text: string, now: Date): { range: TimeRange; rest: string } {
-  for (const [pattern, read] of PERIODS) {
-    const found = pattern.exec(text);
-    const named = found && read(now, ...found.slice(1));
-    if (named) return { range: { allTime: false, ...named }, rest: text.replace(found[0], ' ') };
-  }
-  return { range: { allTime: false }, rest: text };
-}
-
-export const parseAnalyticsTimeRange = (prompt: string, now = new Date()): TimeRange =>
-  readPeriod(normalizeIntentText(prompt), now).range;
-
-/** Of which days the question is. */
-export function periodAskedFor(prompt: string): PeriodQuery {
-  const { allTime, ...period } = parseAnalyticsTimeRange(prompt);
-  return allTime ? { days: Number.POSITIVE_INFINITY } : period;
-}
 
 // How to answer
 

@@ -5,7 +5,7 @@ import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
 import { sumOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
-import type { PeriodQuery } from '#common/periods.ts';
+import { isOfNewestDays, type PeriodQuery } from '#common/periods.ts';
 import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/subscription-metrics.ts';
 import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
 import {
@@ -23,7 +23,6 @@ import {
   isCountryBreakdownIntent,
   isLocalOverviewIntent,
   isSubscriberCountIntent,
-  periodAskedFor,
   prefersTurkish,
 } from './intents.ts';
 
@@ -63,9 +62,9 @@ const CHARTS = new Map([
 /** RevenueCat's overview is of today: for a period that ended before, the charts tell how much there was. */
 function levelsOf(
   payload: RevenueCatRevenuePayload,
-  { to }: PeriodQuery,
+  { to, ago }: PeriodQuery,
 ): RevenueCatRevenuePayload {
-  if (!to || to > payload.to) return payload;
+  if (!ago && (!to || to > payload.to)) return payload;
   const overviewMetrics = payload.overviewMetrics.flatMap((metric) => {
     const last = payload.chartSeries[CHARTS.get(metric.metricId) ?? '']?.at(-1);
     return last ? [{ ...metric, value: last.value }] : [];
@@ -81,8 +80,8 @@ export const isWhole = ({ subscriptions, revenueCat }: Monetization): boolean =>
 export function runRevenueSummaryTool(
   app: LocalChatAppContext | null,
   prompt: string,
+  period: PeriodQuery,
 ): string | null {
-  const period = periodAskedFor(prompt);
   const found = readMonetization(app, period);
   const newest = period.from && !isWhole(found) ? readMonetization(app, {}) : found;
   const lacksSubscriptions = newest.subscriptions !== null && found.subscriptions === null;
@@ -96,7 +95,7 @@ export function runRevenueSummaryTool(
   const { to } = found.revenueCat ?? found.subscriptions ?? {};
   return paragraphs(
     formatRevenueToolAnswer(prompt, app?.appName ?? null, found),
-    !period.from && oldFiguresNote(to, prefersTurkish(prompt)),
+    isOfNewestDays(period) && oldFiguresNote(to, prefersTurkish(prompt)),
   );
 }
 

@@ -1,7 +1,9 @@
 /** Which of the local figures answer a question. */
 
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
+import { readAskedPeriods } from '#common/asked-periods.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import { paragraphs } from './figures.ts';
 import {
   isAdsToolIntent,
@@ -36,7 +38,7 @@ export async function routeLocalTools(
   { answer = answerFromFigures, readKeywords = async () => [] }: Services = {},
 ): Promise<string | null> {
   const asked = normalizeIntentText(prompt);
-  if (!isPlainlyAsked(asked, app?.appName)) return null;
+  if (!isPlainlyAsked(prompt, app?.appName)) return null;
   const text = hasSubject(asked) ? asked : lastSubject(earlier, app);
   if (isSocialAdsIntent(text)) return SOCIAL_ADS_UNAVAILABLE;
   const isAds = isAdsToolIntent(text);
@@ -51,13 +53,17 @@ export async function routeLocalTools(
   if (chosen.length === 0 && app && isLocalOverviewIntent(text)) {
     chosen.push('analytics', 'revenue');
   }
+  const periods = periodsAskedFor(prompt, earlier);
+  const answerOf = async (tool: (typeof chosen)[number], period: PeriodQuery) => {
+    if (tool === 'reviews') return runReviewsTool(app, prompt, period);
+    const found = await answer(tool, app, prompt, period);
+    if (tool !== 'keywords') return found;
+    return paragraphs(describeKeywords(await readKeywords(app)), found) || NO_KEYWORDS;
+  };
   const answers = await Promise.all(
-    chosen.map(async (tool) => {
-      if (tool === 'reviews') return runReviewsTool(app, prompt);
-      if (tool !== 'keywords') return answer(tool, app, prompt);
-      const lists = [describeKeywords(await readKeywords(app)), await answer(tool, app, prompt)];
-      return paragraphs(...lists) || NO_KEYWORDS;
-    }),
+    chosen.flatMap((tool) =>
+      (tool === 'keywords' ? [{}] : periods).map((period) => answerOf(tool, period)),
+    ),
   );
   return answers.length > 0 && !answers.includes(null) ? answers.join('\n\n') : null;
 }
@@ -75,9 +81,33 @@ const hasSubject = (text: string) => SUBJECTS.some((isIt) => isIt(text));
 
 /** "And in November?" is about what was asked before, unless that was the model's to answer. */
 function lastSubject(earlier: readonly LocalChatMessage[], app: LocalChatAppContext | null) {
-  const last = earlier
-    .filter(({ role }) => role === 'user')
-    .map(({ content }) => normalizeIntentText(content))
-    .findLast(hasSubject);
-  return last && isPlainlyAsked(last, app?.appName) ? last : '';
+  const last = earlier.findLast(
+    ({ role, content }) => role === 'user' && hasSubject(normalizeIntentText(content)),
+  );
+  return last && isPlainlyAsked(last.content, app?.appName)
+    ? normalizeIntentText(last.content)
+    : '';
+}
+
+const GOES_ON = /^(?:and|ve|peki|(?:what|how) about)\b/;
+
+/** One that names no days is about those before, unless it begins something new. */
+export function periodsAskedFor(
+  prompt: string,
+  earlier: readonly LocalChatMessage[],
+): readonly PeriodQuery[] {
+  let last: readonly PeriodQuery[] = [];
+  for (const { role, content, createdAt } of earlier) {
+    if (role !== 'user') continue;
+    const { periods } = readAskedPeriods(content, { now: new Date(createdAt), earlier: last });
+    if (periods.length > 0 || isNewSubject(content)) last = periods;
+  }
+  const { periods } = readAskedPeriods(prompt, { earlier: last });
+  if (periods.length > 0) return periods;
+  return isNewSubject(prompt) || last.length === 0 ? [{}] : last;
+}
+
+function isNewSubject(prompt: string): boolean {
+  const text = normalizeIntentText(prompt);
+  return hasSubject(text) && !GOES_ON.test(text);
 }

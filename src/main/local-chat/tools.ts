@@ -9,7 +9,7 @@ import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
-import type { PeriodQuery } from '#common/periods.ts';
+import { isOfNewestDays, type PeriodQuery } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import {
   getKeywordIntelligencePayload,
@@ -25,14 +25,7 @@ import {
   oldFiguresNote,
   paragraphs,
 } from './figures.ts';
-import {
-  figuresNamedIn,
-  isLocalOverviewIntent,
-  parseAnalyticsTimeRange,
-  periodAskedFor,
-  prefersTurkish,
-  starsAskedFor,
-} from './intents.ts';
+import { figuresNamedIn, isLocalOverviewIntent, prefersTurkish, starsAskedFor } from './intents.ts';
 import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
   figureLabel,
@@ -53,9 +46,13 @@ const FIGURE_TOOLS = {
 
 export type FigureTool = keyof typeof FIGURE_TOOLS;
 
-/** Null where they don't hold what was asked for. */
-export const answerFromFigures = (tool: FigureTool, app: App, prompt: string): string | null =>
-  FIGURE_TOOLS[tool](app, prompt);
+/** Of one period; null where they don't hold what was asked for. */
+export const answerFromFigures = (
+  tool: FigureTool,
+  app: App,
+  prompt: string,
+  period: PeriodQuery,
+): string | null => FIGURE_TOOLS[tool](app, prompt, period);
 
 export const SOCIAL_ADS_UNAVAILABLE =
   'Local chat only reads Apple Search Ads campaign data right now, not Meta/Facebook/Instagram or TikTok ads. If you want paid acquisition context locally, ask about Apple Ads campaigns, spend, taps, or ROAS.';
@@ -75,8 +72,7 @@ const isUnknown = (value: string) => value === compactNumber(null);
  * Of the days that are asked for; `others` are the newest of stores that don't know all of those. Nothing
  * passes for the answer to another day.
  */
-export function readAskedSections(app: LocalChatAppContext, prompt: string) {
-  const period = periodAskedFor(prompt);
+export function readAskedSections(app: LocalChatAppContext, period: PeriodQuery) {
   const sections = readStoreSections(app, period);
   const whole = sections.filter(({ figures }) => !figures.some(([, value]) => isUnknown(value)));
   const newest = period.from ? readStoreSections(app, {}) : [];
@@ -88,9 +84,9 @@ export function readAskedSections(app: LocalChatAppContext, prompt: string) {
 
 const EARLY_STAGE_BELOW = 50;
 
-function runAnalyticsSummaryTool(app: App, prompt: string): string | null {
-  if (!app) return describeAllApps(prompt);
-  const { sections, others } = readAskedSections(app, prompt);
+function runAnalyticsSummaryTool(app: App, prompt: string, period: PeriodQuery): string | null {
+  if (!app) return describeAllApps(period);
+  const { sections, others } = readAskedSections(app, period);
   const isTold = ({ title }: StoreSection) => sections.some((one) => one.title === title);
   if (others.some((other) => other.newcomers !== null && !isTold(other))) return null;
   if (sections.length === 0) return `No local analytics cache found for ${app.appName}.`;
@@ -107,8 +103,8 @@ function runAnalyticsSummaryTool(app: App, prompt: string): string | null {
   return paragraphs(
     isOverview && headline,
     ...sections.map((section) => sectionInAnswer(section, isTurkish)),
-    analyticsWindowNote(sections[0], prompt),
-    !periodAskedFor(prompt).from && oldFiguresNote(sections[0]?.to, isTurkish),
+    analyticsWindowNote(sections[0], period),
+    isOfNewestDays(period) && oldFiguresNote(sections[0]?.to, isTurkish),
     isEarly && EARLY_STAGE[isTurkish ? 1 : 0],
   );
 }
@@ -129,8 +125,11 @@ function sectionInAnswer(section: StoreSection, isTurkish: boolean): string {
 }
 
 /** Who asks for all time hears how much of it there is. */
-export function analyticsWindowNote(window: DayWindow | undefined, prompt: string): string | null {
-  if (!window || !parseAnalyticsTimeRange(prompt).allTime) return null;
+export function analyticsWindowNote(
+  window: DayWindow | undefined,
+  { days }: PeriodQuery,
+): string | null {
+  if (!window || days !== Number.POSITIVE_INFINITY) return null;
   return window.from >= isoDaysAgo(31)
     ? 'Note: local cache only has about the last 30 days right now. Run a longer connector sync in Settings to pull more App Store history.'
     : `Note: this is the full date range currently stored in the local connector cache (${window.from} to ${window.to}).`;
@@ -188,12 +187,13 @@ const REVIEW_LENGTH = 220;
 export async function runReviewsTool(
   app: App,
   prompt: string,
+  { from = '', to: lastDay, days, ago = 0 }: PeriodQuery,
   length = REVIEW_LENGTH,
 ): Promise<string> {
   const appId = app?.packageName ?? app?.appStoreId;
   const stars = starsAskedFor(prompt);
-  const { from = '', to, days } = periodAskedFor(prompt);
-  const first = days && days < Number.POSITIVE_INFINITY ? isoDaysAgo(days) : from;
+  const first = days && days < Number.POSITIVE_INFINITY ? isoDaysAgo(days + ago) : from;
+  const to = ago ? isoDaysAgo(1 + ago) : lastDay;
   const isWanted = ({ rating, createdAt }: OwnedReview) =>
     (stars === null || rating === stars) &&
     (!first || (createdAt ?? '') >= first) &&
@@ -247,9 +247,9 @@ function reviewLine(review: OwnedReview, length: number): string {
 
 const LISTED_CAMPAIGNS = 10;
 
-function runAdsSummaryTool(app: App, prompt: string): string | null {
-  const range = parseAnalyticsTimeRange(prompt);
-  const window = resolveAdsAnalyticsWindow(range);
+function runAdsSummaryTool(app: App, _prompt: string, period: PeriodQuery): string | null {
+  const allTime = period.days === Number.POSITIVE_INFINITY;
+  const window = resolveAdsAnalyticsWindow({ ...period, allTime });
   const { label } = window;
   const payload = getKeywordIntelligencePayload({
     appId: app?.appStoreId ?? app?.packageName ?? null,
@@ -259,7 +259,7 @@ function runAdsSummaryTool(app: App, prompt: string): string | null {
   });
   const { from, to, currency, totals, rows } = payload;
   if (!payload.cacheAvailable) {
-    if (range.from) return null;
+    if (!isOfNewestDays(period)) return null;
     return `I found no local Apple Ads campaign cache for ${label} (${from} to ${to}).`;
   }
   const figuresOf = ({ spend, installs, taps, impressions, roas }: typeof totals) =>
@@ -276,9 +276,9 @@ function runAdsSummaryTool(app: App, prompt: string): string | null {
   return paragraphs(
     `Apple Ads local campaign cache (${label}: ${from} to ${to}):`,
     `${figuresOf(totals).replace('spend', 'Spend')}.`,
-    !range.from && oldFiguresNote(to, false),
+    isOfNewestDays(period) && oldFiguresNote(to, false),
     campaigns.length > 0 ? `Top campaigns:\n\n${campaigns.join('\n')}` : 'No campaign rows found.',
-    range.allTime &&
+    allTime &&
       (label === 'all cached data'
         ? `This is the full Apple Ads date range currently stored in the local cache (${from} to ${to}).`
         : `All-time was requested, but no broader local Apple Ads cache range was found; using ${label}.`),

@@ -6,7 +6,7 @@
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
-import { commonDays, daysOf, overlapOf } from '#common/periods.ts';
+import { commonDays, daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { EMPTY_APPLE_ADS_INSTALL_BREAKDOWN } from '#integrations/apple-ads/install-counts.ts';
 import {
@@ -34,9 +34,9 @@ export const ADS_TABLES = [CAMPAIGNS, KEYWORDS, SEARCH_TERMS] as const;
  */
 export function adsWindow(
   store: StoreReader,
-  { from, to, days }: { from?: string | undefined; to?: string | undefined; days: number },
+  query: PeriodQuery,
 ): { window: DayWindow; stopped: ReadonlyMap<string, string> } {
-  const asked = from && to ? { from, to } : days;
+  const asked = periodOf(query);
   const ads = knownDaysIn(store, CAMPAIGNS);
   const yesterday = isoDaysAgo(1);
   if (!ads)

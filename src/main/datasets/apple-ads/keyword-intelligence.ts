@@ -3,7 +3,7 @@
 import type { KeywordIntelligencePayload, KeywordIntelligenceQuery } from '#bridge/revenue.ts';
 import type { AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
-import { knownPartOf } from '#common/periods.ts';
+import { isOfNewestDays, knownPartOf, type PeriodQuery } from '#common/periods.ts';
 import {
   buildProfitabilityInsights,
   DEFAULT_MIN_SPEND,
@@ -19,7 +19,8 @@ const DEFAULT_DAYS = 14;
 
 // Windows
 
-type WindowQuery = Pick<KeywordIntelligenceQuery, 'from' | 'to' | 'days'>;
+type WindowQuery = Pick<KeywordIntelligenceQuery, 'from' | 'to' | 'days'> &
+  Pick<PeriodQuery, 'ago'>;
 
 function daysOf({ days = 0 }: WindowQuery): number {
   if (!Number.isFinite(days) || days <= 0) return DEFAULT_DAYS;
@@ -53,8 +54,8 @@ export function resolveAdsAnalyticsWindow(
   query: WindowQuery & { allTime?: boolean },
 ): AnalyticsWindow {
   const window = resolveAdsQueryWindow(query);
-  const stored = query.from || query.allTime ? getAdsAnalyticsCacheRange() : null;
-  if (query.from && query.to) {
+  const stored = !isOfNewestDays(query) || query.allTime ? getAdsAnalyticsCacheRange() : null;
+  if (!isOfNewestDays(query)) {
     return { ...(stored ? knownPartOf(stored, window) : window), label: 'custom range' };
   }
   const range = query.allTime ? stored : null;
