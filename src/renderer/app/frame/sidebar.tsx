@@ -6,7 +6,7 @@ import {
   Settings,
   SquareTerminal,
 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CofounderSidebarStats } from '#renderer/cofounder/sidebar-stats.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { SidebarBetaBadge } from '#renderer/data/beta-and-brands.tsx';
@@ -187,9 +187,17 @@ function AppTiles({
   isCollapsed: boolean;
 }) {
   const canOpen = hasView('app');
+  const openId = view === 'app' ? shell.selectedApp?.id : undefined;
+  const tiles = useRef<HTMLDivElement>(null);
+  // The search opens apps too whose tiles are out of sight.
+  useEffect(() => {
+    const open = openId && tiles.current?.querySelector('[aria-current]');
+    if (open) open.scrollIntoView({ block: 'nearest' });
+  }, [openId]);
   return (
     // Many apps scroll by themselves, so that the views below them stay in sight.
     <div
+      ref={tiles}
       className={cx(
         '-m-1 grid gap-1.5 overflow-y-auto p-1',
         isCollapsed ? 'max-h-58 justify-items-center' : 'max-h-64 min-h-12 grid-cols-5',
@@ -197,7 +205,7 @@ function AppTiles({
     >
       {shell.apps.map((app) => {
         const label = appTitle(app);
-        const isActive = view === 'app' && shell.selectedApp?.id === app.id;
+        const isActive = openId === app.id;
         return (
           <SidebarTooltip key={app.id} label={label} collapsed={isCollapsed}>
             <button

@@ -1,4 +1,5 @@
-import { Ellipsis, FileText, Folder, Pin } from 'lucide-react';
+import { Ellipsis, FileText, Folder, FolderOpen, Pin } from 'lucide-react';
+import { useState } from 'react';
 import {
   type DocumentSummary,
   type DocumentVisibility,
@@ -24,7 +25,7 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { groupByFolder } from './folders.ts';
+import { folderOf, groupByFolder } from './folders.ts';
 import { appNameOf, COMPANY_SCOPE, scopeValue, VISIBILITY_OPTIONS } from './readers.ts';
 
 type MetadataPatch =
@@ -40,6 +41,9 @@ type DocumentTreeProps = {
   onRequestDelete: (path: string) => void;
 };
 
+/** With more of them the folders begin closed: the last ones would be out of reach. */
+const ALL_IN_REACH = 200;
+
 export function DocumentTree({
   documents,
   apps,
@@ -49,9 +53,15 @@ export function DocumentTree({
   onUpdateMeta,
   onRequestDelete,
 }: DocumentTreeProps) {
+  const [chosen, setChosen] = useState<Readonly<Record<string, boolean>>>({});
+  const isOpen = (folder: string) =>
+    chosen[folder] ??
+    (documents.length <= ALL_IN_REACH ||
+      folder === '' ||
+      folder === folderOf(selectedPath ?? ''));
   const entries = groupByFolder(documents).flatMap(({ folder, documents: inside }) => [
     folder,
-    ...inside,
+    ...(isOpen(folder) ? inside : []),
   ]);
   return (
     <VirtualList
@@ -62,7 +72,12 @@ export function DocumentTree({
     >
       {(entry, place) =>
         typeof entry === 'string' ? (
-          <FolderName folder={entry} isFirst={place === 0} />
+          <FolderRow
+            folder={entry}
+            isFirst={place === 0}
+            isOpen={isOpen(entry)}
+            onToggle={() => setChosen({ ...chosen, [entry]: !isOpen(entry) })}
+          />
         ) : (
           <TreeRow
             document={entry}
@@ -79,14 +94,31 @@ export function DocumentTree({
   );
 }
 
-const FolderName = ({ folder, isFirst }: { folder: string; isFirst: boolean }) => (
-  <h3 className={cx('flex items-center gap-2 px-2 pb-1 text-label text-muted', !isFirst && 'pt-3')}>
-    <Folder aria-hidden className="size-3.5 shrink-0" />
-    <span className="truncate" title={folder || undefined}>
-      {folder || 'Workspace root'}
-    </span>
-  </h3>
-);
+type FolderRowProps = {
+  folder: string;
+  isFirst: boolean;
+  isOpen: boolean;
+  onToggle: () => void;
+};
+
+function FolderRow({ folder, isFirst, isOpen, onToggle }: FolderRowProps) {
+  const Icon = isOpen ? FolderOpen : Folder;
+  return (
+    <h3 className={cx('pb-1', !isFirst && 'pt-3')}>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="flex w-full items-center gap-2 rounded-control px-2 text-left text-label text-muted hover:text-foreground"
+      >
+        <Icon aria-hidden className="size-3.5 shrink-0" />
+        <span className="truncate" title={folder || undefined}>
+          {folder || 'Workspace root'}
+        </span>
+      </button>
+    </h3>
+  );
+}
 
 type RowActions = {
   document: DocumentSummary;
