@@ -56,9 +56,7 @@ export function DocumentTree({
   const [chosen, setChosen] = useState<Readonly<Record<string, boolean>>>({});
   const isOpen = (folder: string) =>
     chosen[folder] ??
-    (documents.length <= ALL_IN_REACH ||
-      folder === '' ||
-      folder === folderOf(selectedPath ?? ''));
+    (documents.length <= ALL_IN_REACH || folder === '' || folder === folderOf(selectedPath ?? ''));
   const entries = groupByFolder(documents).flatMap(({ folder, documents: inside }) => [
     folder,
     ...(isOpen(folder) ? inside : []),
