@@ -210,6 +210,11 @@ test.each([
   ['approve？', undefined],
   ['approve 👎', undefined],
   ['No changes', undefined],
+  ['Approved', 'approve'],
+  ['approved a1b2c3', 'approve'],
+  ['New version approved', undefined],
+  ['The last one approved', undefined],
+  ['Reviews decline', undefined],
 ])('"%s" says: %s', (message, verdict) => {
   expect(decisionIn(message)?.verdict).toBe(verdict);
 });
@@ -221,8 +226,9 @@ test('an issue is asked for by an order', () => {
       'linear issue aç',
       'Linear is down',
       'Open Linear issue ENG-12',
+      'Open Linear issue list',
     ].map(wantsLinearIssue),
-  ).toEqual([true, true, false, false]);
+  ).toEqual([true, true, false, false, false]);
 });
 
 test('why a figure moved is looked into, and without a key the answer says so', async () => {

@@ -5,7 +5,17 @@ import { normalizeIntentText } from '#common/intent-text.ts';
 
 const words = (...alternatives: string[]) => new RegExp(`\\b(?:${alternatives.join('|')})\\b`);
 
-const APPROVALS = ['approved?', 'apply', 'ship', 'publish', 'genehmige', 'onayla', 'uygula'];
+/** "The last one approved" tells what somebody else did. */
+const APPROVALS = [
+  'approved$',
+  'approve',
+  'apply',
+  'ship',
+  'publish',
+  'genehmige',
+  'onayla',
+  'uygula',
+];
 const REJECTIONS = ['reject', 'decline', 'dismiss', 'verwirf', 'reddet'];
 const MUTINGS = ['ignore', 'suppress', 'mute', 'dismiss'];
 const FOREVER = ['forever', 'always', 'permanently'];
@@ -32,6 +42,14 @@ const WHAT = [
 const saysOnly = (text: string, ...parts: string[]) =>
   new RegExp(`^(?:(?:${[...parts, ...WHAT].join('|')})(?: |$))+$`).test(text);
 
+/** The verb comes first in English and German, and last in Turkish: "reviews decline" orders nothing. */
+const ORDERLY = new RegExp(
+  [
+    `^(?:(?:${[...YES, ...NOTED, 'no', 'please', 'bitte'].join('|')}) )*(?:${[...APPROVALS, ...REJECTIONS, ...MUTINGS, ...NEVER_AGAIN].join('|')})\\b`,
+    '(?:onayla|uygula|reddet|onerme|gosterme)(?: (?:lutfen|simdi))*$',
+  ].join('|'),
+);
+
 export type Decision = {
   verdict: 'approve' | 'reject' | 'never again';
   /** An order has a verb for it; an answer is a yes or no to what was asked last. */
@@ -51,17 +69,19 @@ export function decisionIn(message: string): Decision | null {
   // "Do these apply now" asks; "do these now" doesn't.
   if (/^do\b/.test(text) && words(...APPROVALS, ...REJECTIONS, ...MUTINGS).test(text)) return null;
   const ref = extractExplicitActionRef(message);
-  const order = text
-    .replace(ref ? normalizeIntentText(ref) : '', '')
+  const said = text.replace(ref ? normalizeIntentText(ref) : '', '').trim();
+  const order = said
     .split(' ')
     .filter((word) => word && actionTypesMeantBy(word).length === 0)
     .join(' ');
   const orders = (verbs: string[], ...more: string[]) =>
     words(...verbs).test(order) && saysOnly(order, ...verbs, ...more);
-  const isMuting = orders(MUTINGS, ...FOREVER) && words(...FOREVER).test(order);
-  if (isMuting || orders(NEVER_AGAIN)) return { verdict: 'never again', said: 'as an order' };
-  if (orders(REJECTIONS, 'no')) return { verdict: 'reject', said: 'as an order' };
-  if (orders(APPROVALS, ...YES, ...NOTED)) return { verdict: 'approve', said: 'as an order' };
+  const commands = (verbs: string[], ...more: string[]) =>
+    ORDERLY.test(said) && orders(verbs, ...more);
+  const isMuting = commands(MUTINGS, ...FOREVER) && words(...FOREVER).test(order);
+  if (isMuting || commands(NEVER_AGAIN)) return { verdict: 'never again', said: 'as an order' };
+  if (commands(REJECTIONS, 'no')) return { verdict: 'reject', said: 'as an order' };
+  if (commands(APPROVALS, ...YES, ...NOTED)) return { verdict: 'approve', said: 'as an order' };
   // "Ok, reviews" asks for them.
   if (order !== text) return null;
   if (NO.test(text)) return { verdict: 'reject', said: 'as an answer' };
@@ -113,21 +133,22 @@ export const meansAll = (text: string): boolean =>
 
 export const meansLatest = (text: string): boolean => words('latest', 'last', 'son').test(text);
 
-const LINEAR_ISSUE = '\\blinear (?:issue|task|ticket)\\b';
+const LINEAR_ISSUE = 'linear (?:issue|task|ticket)';
 
-/** "Open Linear issue ENG-12" means one that is there already. */
-const ISSUE_BY_ID = /\b(?:issue|task|ticket)\s+[a-z][a-z\d]*-\d+\b/i;
+const WANTED_ISSUE = new RegExp(
+  `^(?:(?:please )?(?:create|open|file) (?:an? |new )*${LINEAR_ISSUE}|${LINEAR_ISSUE} (?:ac|olustur))$`,
+);
 
-export const wantsLinearIssue = (message: string): boolean =>
-  !ISSUE_BY_ID.test(message) &&
-  new RegExp(
-    `^(?:please )?(?:create|open|file) (?:a |an |new )*${LINEAR_ISSUE}|${LINEAR_ISSUE} (?:ac|olustur)\\b`,
-  ).test(normalizeIntentText(message));
+/** What it is about stands behind a colon or a dash, or on lines of its own; "open linear issue list" asks. */
+export function wantsLinearIssue(message: string): boolean {
+  const [order = ''] = message.split(/[:\n–—]|\s-/, 1);
+  return WANTED_ISSUE.test(normalizeIntentText(order));
+}
 
 const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
 
 const VERB_AND_ID = new RegExp(
-  `\\b(?:${[...APPROVALS, ...REJECTIONS, ...MUTINGS].join('|')})\\s+([\\da-f]{6,12})\\b`,
+  `\\b(?:${['approved', ...APPROVALS, ...REJECTIONS, ...MUTINGS].join('|')})\\s+([\\da-f]{6,12})\\b`,
 );
 
 /** An action's id, or the beginning of one after a verb. */
