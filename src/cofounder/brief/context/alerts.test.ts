@@ -87,8 +87,13 @@ test.each([
   ['Your subtitle has room', false],
   ['Reply to your newest reviews', false],
   ['Twelve one-star reviews since the update', true],
-])('beside a wave of bad reviews the headline "%s" stays: %s', (written, stays) => {
-  const alerts = alertsOf({ ...calm, crisis });
+  ['The last update crashes on start: downloads are down 55%', true],
+  ['Tidewatch 2.1 crashes on start, 12 people say so', true],
+  ['Great week: your 5-star reviews beat the bad ones', false],
+  ['The newest figures speak for a new subtitle', false],
+])('in a bad week the headline "%s" stays: %s', (written, stays) => {
+  const staleFigures = [{ title: 'The Google Play figures end on March 6', detail: '' }];
+  const alerts = alertsOf({ ...calm, crisis, stores: [storeOf(13_752, -54.7)], staleFigures });
   expect(headlineWith(alerts, written) === written).toBe(stays);
   expect(headlineWith([], written)).toBe(written);
 });

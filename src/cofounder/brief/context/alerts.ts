@@ -6,15 +6,21 @@ import { daysInWords, spanInWords } from '#common/day-span.ts';
 import { grouped } from '#common/figures.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import { tellsOf } from './briefing-validators.ts';
 import { haveStopped } from './loaders/figure-notes.ts';
 import type { StoreFigures } from './loaders/store-figures.ts';
 import { section } from './owner-conversations.ts';
 import type { ReviewCrisis } from './review-crisis.ts';
 
 export type Alert = BriefAlert & {
-  /** The words by which a headline tells of it, one of each. */
-  words: readonly RegExp[];
+  isToldBy: (headline: string) => boolean;
 };
+
+/** One of each. */
+const wordsOf =
+  (...words: readonly RegExp[]) =>
+  (headline: string) =>
+    words.every((word) => word.test(headline));
 
 /** By so many per cent, from one week to the next, of at least so many downloads. */
 const SLUMP_PCT = -30;
@@ -22,7 +28,10 @@ const SLUMP_MIN_DOWNLOADS = 50;
 
 const MAX_QUOTE_CHARS = 200;
 
-const ABOUT_DATA = [/\b(?:figures|data|numbers)\b/i];
+const isAboutData = wordsOf(
+  /\b(?:figures|data|numbers)\b/i,
+  /\b(?:end|ended|stopp?\w*|missing|late|old|stale|unread|without|no|not)\b/i,
+);
 
 /** The worst first. */
 export function alertsOf({
@@ -41,9 +50,14 @@ export function alertsOf({
     ...churnAlerts(retention),
     ...stores.flatMap(slumpAlerts),
     ...stores.flatMap(unreadAlerts),
-    ...staleFigures.map((note) => ({ ...note, words: ABOUT_DATA })),
+    ...staleFigures.map((note) => ({ ...note, isToldBy: isAboutData })),
   ];
 }
+
+const isAboutBadReviews = wordsOf(
+  /\b(?:reviews?|ratings?|stars?)\b/i,
+  /\b(?:(?:one|1)[- ]star|crisis|wave|angry|bad (?:reviews?|ratings?))\b/i,
+);
 
 function reviewAlert(crisis: ReviewCrisis): Alert {
   const { reviewCount24h: all, oneStarCount24h: bad, affectedVersions: versions } = crisis;
@@ -56,7 +70,9 @@ function reviewAlert(crisis: ReviewCrisis): Alert {
   return {
     title: `${bad} of ${counted(all, 'review')} in 24 hours gave one star`,
     detail: told.filter(Boolean).join(' '),
-    words: [/\b(?:reviews?|ratings?|stars?)\b/i, /\b(?:one|1)[- ]star|crisis|wave|angry|bad\b/i],
+    isToldBy: (headline) =>
+      isAboutBadReviews(headline) ||
+      crisis.examples.some(({ title }) => title && tellsOf(headline, title)),
   };
 }
 
@@ -67,10 +83,10 @@ function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Al
     {
       title: 'Subscribers are leaving much faster than usual',
       detail,
-      words: [
+      isToldBy: wordsOf(
         /\b(?:churn|subscribers?|cancel\w*)\b/i,
         /\b(?:churn|leav\w*|lost|los\w+|cancel\w*)\b/i,
-      ],
+      ),
     },
   ];
 }
@@ -85,10 +101,10 @@ function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
     {
       title: `${store} downloads are down ${Math.abs(Math.round(change))}%`,
       detail: `${grouped(now)} in 7 days, ${spanInWords(week)}.`,
-      words: [
+      isToldBy: wordsOf(
         /\b(?:downloads?|installs?)\b/i,
         /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,
-      ],
+      ),
     },
   ];
 }
@@ -104,15 +120,15 @@ function unreadAlerts({ platform, metrics }: StoreFigures): Alert[] {
     {
       title: `${platformLabel(platform)} downloads of ${daysInWords(unread)} could not be read`,
       detail: "The week's sum is without them, so nobody can tell whether it rose or fell.",
-      words: ABOUT_DATA,
+      isToldBy: isAboutData,
     },
   ];
 }
 
-/** The model's headline stays when it tells of the worst itself. */
+/** The model's headline stays when it tells of any of them itself. */
 export function headlineWith(alerts: readonly Alert[], written: string): string {
-  const [worst] = alerts;
-  return !worst || worst.words.every((word) => word.test(written)) ? written : worst.title;
+  const isTold = alerts.some(({ isToldBy }) => isToldBy(written));
+  return isTold ? written : (alerts[0]?.title ?? written);
 }
 
 /** The prompt's block. */

@@ -4,7 +4,7 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ProposedText } from '#common/action-types.ts';
 
 import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
-import type { BriefAlert, DailyReport } from '#common/daily-report-schemas.ts';
+import type { DailyReport } from '#common/daily-report-schemas.ts';
 
 import type { OwnerIntegration } from '../actor/integrations.ts';
 import { withoutAwaitingApprovalLines } from './actions-this-run.ts';
@@ -31,10 +31,12 @@ export type Channel = (
   integration: OwnerIntegration,
 ) => Promise<readonly string[]>;
 
-/** They stand before the first section, after the greeting. */
-function withAlerts(markdown: string, alerts: readonly BriefAlert[]): string {
+/** They stand before the first section, after the greeting; the headline may tell one already. */
+function withAlerts(markdown: string, { alerts = [], headline }: DailyReport): string {
   if (!markdown || alerts.length === 0) return markdown;
-  const lines = alerts.map(({ title, detail }) => `• **${title}.** ${detail}`);
+  const lines = alerts.map(
+    ({ title, detail }) => `• ${title === headline ? '' : `**${title}.** `}${detail}`,
+  );
   const first = ['**🚨 First of all**', ...lines].join('\n');
   const blocks = markdown.split(/\n\s*\n/);
   const isGreeted = !blocks[0]?.includes('\n');
@@ -43,9 +45,9 @@ function withAlerts(markdown: string, alerts: readonly BriefAlert[]): string {
 
 /** Decisions that come with buttons of their own aren't told twice. */
 export function briefingTextOf({ report, actions }: Briefing): string {
-  const { alerts = [], briefingMarkdown, headline, highlights } = report;
+  const { briefingMarkdown, headline, highlights } = report;
   const text =
-    withAlerts(briefingMarkdown?.trim() ?? '', alerts) ||
+    withAlerts(briefingMarkdown?.trim() ?? '', report) ||
     [`*${headline}*`, ...highlights.map(({ title, detail }) => `• *${title}* — ${detail}`)].join(
       '\n',
     );

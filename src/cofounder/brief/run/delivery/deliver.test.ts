@@ -74,7 +74,11 @@ const issue = (title: string) => ({
   action: { type: 'linear_issue' as const, title, description: 'It rings twice.' },
 });
 
-async function deliver(actions = [issue('Fix it')], suggestions: KnowledgePatch[] = []) {
+async function deliver(
+  actions = [issue('Fix it')],
+  suggestions: KnowledgePatch[] = [],
+  headline = 'Downloads are up',
+) {
   const { data: run } = await client
     .from('cofounder_runs')
     .insert({ owner_email: ownerEmail, app_id: appId, status: 'running' })
@@ -86,7 +90,7 @@ async function deliver(actions = [issue('Fix it')], suggestions: KnowledgePatch[
     status: 'awaiting_approval' as const,
   }));
   const report = {
-    headline: 'Downloads are up',
+    headline,
     alerts: [{ title: '12 of 13 reviews gave one star', detail: '“It crashes”' }],
     health: {},
     highlights: [{ title: 'Downloads', detail: 'up by 4%', impact: 'positive' }],
@@ -158,8 +162,10 @@ test('a briefing arrives on every channel, with what waits for the owner', async
   ]);
   expect(await listUnsurfacedPatches(ownerEmail, appId)).toEqual([]);
 
-  await deliver([]);
+  await deliver([], [], '12 of 13 reviews gave one star');
   expect(slack.messages.at(-1)?.threadTs).toBe(summary?.ts);
+  // The headline tells it already.
+  expect(telegram.messages.at(-1)?.text).toContain('🚨 First of all\n• “It crashes”');
 });
 
 const owner = { owner_email: ownerEmail, app_id: appId };

@@ -18,17 +18,13 @@ export const sendToTelegram: Channel = async (briefing, { config }) => {
   const chatId = trimmedText(config.chatId);
   if (!chatId) throw new Error('No chat is linked to the bot yet.');
   const decisions = actions.length + suggestions.length;
-  const { headline, alerts = [] } = report;
-  const told = alerts.find(({ title }) => title === headline);
-  const others = alerts.filter((alert) => alert !== told);
-  const text = briefingTextOf({ ...briefing, report: { ...report, alerts: others } });
   const sent = await deliverCofounderBriefing({
     ownerEmail,
     chatId,
     appName,
     reportId,
-    heading: `${appName}: ${headline}`,
-    briefingMarkdown: [told?.detail, text, pointerTo(decisions)].filter(Boolean).join('\n\n'),
+    heading: `${appName}: ${report.headline}`,
+    briefingMarkdown: [briefingTextOf(briefing), pointerTo(decisions)].filter(Boolean).join('\n\n'),
   });
   if (!sent.ok) throw new Error(sent.error);
 
