@@ -80,6 +80,12 @@ test('intents and prompts are added, changed and archived by their owner alone',
       },
     ],
   });
+  // What has been answered stays with the question that was asked.
+  await call('PATCH', `/7/prompts/${promptId}`, { text: 'Which free app?' });
+  const edited = await call('GET', `/7/intents/${intentId}`);
+  expect(edited.prompts).toMatchObject([{ text: 'Which free app?', style: 'problem' }]);
+  const { data: asked } = await client.from('ai_visibility_prompts').select().eq('id', promptId);
+  expect(asked).toMatchObject([{ text: 'Which app?', status: 'archived' }]);
   expect(await call('GET', '/7/intents')).toMatchObject([{ visibilityPct: null, topApps: [] }]);
   await call('PATCH', `/7/intents/${intentId}`, { status: 'archived' });
   expect(await call('GET', '/7/intents')).toEqual([]);

@@ -157,20 +157,23 @@ export async function addPrompt(
   return { promptId: data.id };
 }
 
+/** Another question is a prompt of its own: what was answered before stays with the one that was asked. */
 export async function changePrompt(
   app: Owned,
   id: string,
   changes: Partial<{ text: string; style: PromptStyle; status: TrackedStatus }>,
 ): Promise<boolean> {
-  const changed = await unlessRefused(
-    'no such value',
-    supabase
-      .from('ai_visibility_prompts')
-      .update(changes)
-      .match({ ...ownedBy(app), id })
-      .select('id'),
-  );
-  return (changed?.data.length ?? 0) > 0;
+  const prompts = () => supabase.from('ai_visibility_prompts');
+  const own = { ...ownedBy(app), id };
+  const found = await unlessRefused('no such value', prompts().select().match(own).maybeSingle());
+  if (!found?.data) return false;
+  const { id: _, ...before } = found.data;
+  const isOther = changes.text !== undefined && changes.text !== before.text;
+  if (isOther) await prompts().insert({ ...before, ...changes });
+  await prompts()
+    .update(isOther ? { status: 'archived' } : changes)
+    .match(own);
+  return true;
 }
 
 type FixRow = TableRow<'ai_visibility_fixes'>;
