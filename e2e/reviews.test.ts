@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createCompany, reviewsOf } from '../demo/company.ts';
+import { createCompany, type Review, reviewsOf } from '../demo/company.ts';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
@@ -21,7 +21,11 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
   running.outside.appStoreConnect.recover();
   await button('Try again').click();
   await reviews().first().waitFor();
-  const newest = company.apps.flatMap((app) => reviewsOf(company, app, 'apple').slice(0, 50));
+  const ofApps = company.apps.map((app) => reviewsOf(company, app, 'apple'));
+  // As far back as those of every app are known.
+  const ends = ofApps.map((all) => Date.parse(all[49]?.writtenAt ?? ''));
+  const isKnown = ({ writtenAt }: Review) => Date.parse(writtenAt) >= Math.max(...ends);
+  const newest = ofApps.flatMap((all) => all.slice(0, 50).filter(isKnown));
   // Only those in sight are drawn, and the keyboard reaches them all.
   const places = main().getByRole('list', { name: 'Reviews' }).getByRole('listitem');
   expect(await places.first().getAttribute('aria-setsize')).toBe(String(newest.length));
@@ -36,6 +40,10 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
     })
     .toBe(1);
   expect(await main().locator('[aria-posinset] :focus').count()).toBe(1);
+
+  await button('Older reviews').click();
+  const count = () => places.first().getAttribute('aria-setsize').then(Number);
+  await expect.poll(count).toBeGreaterThan(2 * newest.length - 50);
 });
 
 test('an answer stands in the store', async () => {

@@ -1,4 +1,4 @@
-/** The owner's reviews as the page reads and answers them: of one app page by page, or of all at once. */
+/** The owner's reviews as the page reads and answers them: of one app or all, page by page. */
 
 import {
   type InfiniteData,
@@ -16,8 +16,12 @@ import type { UserApp } from '#renderer/data/user-apps.ts';
 
 export type AppReview = OwnedReview & { app: UserApp };
 
-export type ReviewsResult = Omit<OwnedReviewsPayload, 'reviews'> & {
+/** Where older reviews begin, by the app's row; one that has none left isn't in it. */
+type NextPages = Readonly<Record<string, string>>;
+
+export type ReviewsResult = Omit<OwnedReviewsPayload, 'reviews' | 'nextPageToken'> & {
   reviews: AppReview[];
+  nextPages: NextPages;
   /** Apps whose reviews didn't load, while others' did. */
   failedAppLoads: number;
 };
@@ -59,21 +63,23 @@ async function fetchAppReviews(
   app: UserApp,
   platform: StorePlatform,
   access: Access,
-  pageToken: string | null,
+  pageToken: string | undefined,
 ): Promise<ReviewsResult> {
-  const page = await desktop().getOwnedReviews({
+  const { nextPageToken, ...page } = await desktop().getOwnedReviews({
     platform,
     ...storeIdOf(app),
     ...(pageToken && { pageToken }),
     ...access,
   });
   const reviews = page.reviews.map((review) => ({ ...review, app }));
-  return { ...page, reviews, failedAppLoads: 0 };
+  const nextPages: NextPages = nextPageToken ? { [app.id]: nextPageToken } : {};
+  return { ...page, reviews, nextPages, failedAppLoads: 0 };
 }
 
 const timeOf = ({ createdAt }: OwnedReview) => Date.parse(createdAt ?? '') || 0;
+const newestFirst = (reviews: AppReview[]) => reviews.sort((a, b) => timeOf(b) - timeOf(a));
 
-/** The newest of every app. Fails when none answers: then the reason is the same for all. */
+/** A page of every app. Fails when none answers: then the reason is the same for all. */
 export function mergeAppReviews(answers: PromiseSettledResult<ReviewsResult>[]): ReviewsResult {
   const read = answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
   const failures = answers.flatMap((one) => (one.status === 'rejected' ? [one.reason] : []));
@@ -81,8 +87,8 @@ export function mergeAppReviews(answers: PromiseSettledResult<ReviewsResult>[]):
   const sum = (counted: 'liveCount' | 'bulkCount') =>
     read.reduce((total, result) => total + result[counted], 0);
   return {
-    reviews: read.flatMap(({ reviews }) => reviews).sort((a, b) => timeOf(b) - timeOf(a)),
-    nextPageToken: null,
+    reviews: newestFirst(read.flatMap(({ reviews }) => reviews)),
+    nextPages: Object.assign({}, ...read.map(({ nextPages }) => nextPages)),
     source: read.some(({ source }) => source === 'cloud') ? 'cloud' : 'local',
     liveCount: sum('liveCount'),
     bulkCount: sum('bulkCount'),
@@ -105,13 +111,18 @@ export function useOwnedReviews(scope: ReviewsScope) {
     queryKey: reviewsKeys.list(scope),
     queryFn: async ({ pageParam }) => {
       const access = await accessOf(mode);
-      const [app, ...others] = apps;
-      if (app && others.length === 0) return fetchAppReviews(app, platform, access, pageParam);
-      const reads = apps.map((one) => fetchAppReviews(one, platform, access, null));
-      return mergeAppReviews(await Promise.allSettled(reads));
+      const asked = apps.filter(({ id }) => pageParam === null || pageParam[id]);
+      const answers = await Promise.allSettled(
+        asked.map((app) => fetchAppReviews(app, platform, access, pageParam?.[app.id])),
+      );
+      const page = mergeAppReviews(answers);
+      // One whose older reviews didn't come is asked for them again.
+      const failed = asked.filter((_, place) => answers[place]?.status === 'rejected');
+      const again = failed.flatMap(({ id }) => (pageParam?.[id] ? [[id, pageParam[id]]] : []));
+      return { ...page, nextPages: { ...page.nextPages, ...Object.fromEntries(again) } };
     },
-    initialPageParam: null as string | null,
-    getNextPageParam: (last) => last.nextPageToken,
+    initialPageParam: null as NextPages | null,
+    getNextPageParam: ({ nextPages }) => (Object.keys(nextPages).length > 0 ? nextPages : null),
     enabled: apps.length > 0,
     // The main process has tried again already.
     retry: false,
@@ -119,10 +130,18 @@ export function useOwnedReviews(scope: ReviewsScope) {
   });
 }
 
-/** Counts and reasons are those of the newest answer. */
-function joinedPages({ pages }: InfiniteData<ReviewsResult>): ReviewsResult {
-  const reviews = pages.flatMap((page) => page.reviews);
-  return { ...(pages.at(-1) as ReviewsResult), reviews };
+/**
+ * Ends where an app's next page begins: further down its reviews would be missing among those of the others.
+ * Reasons are those of the newest answer; the first one counts every app.
+ */
+export function joinedPages({ pages }: Pick<InfiniteData<ReviewsResult>, 'pages'>): ReviewsResult {
+  const [first, last] = [pages[0], pages.at(-1)] as [ReviewsResult, ReviewsResult];
+  const reviews = newestFirst(pages.flatMap((page) => page.reviews));
+  const oldest = new Map(reviews.map((review) => [review.app.id, timeOf(review)]));
+  const ends = Object.keys(last.nextPages).map((id) => oldest.get(id) ?? 0);
+  const { liveCount, bulkCount } = first;
+  const known = reviews.filter((review) => timeOf(review) >= Math.max(0, ...ends));
+  return { ...last, liveCount, bulkCount, reviews: known };
 }
 
 export function useReplyToOwnedReview(scope: ReviewsScope) {

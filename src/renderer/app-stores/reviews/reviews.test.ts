@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OwnedReview } from '#bridge/reviews.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { mergeAppReviews, type ReviewsResult } from './owned-reviews.ts';
+import { joinedPages, mergeAppReviews, type ReviewsResult } from './owned-reviews.ts';
 import {
   buildReviewsSourceDetail,
   fullStars,
@@ -66,19 +66,30 @@ test('only what is too old for an answer leads to the console', () => {
   expect(offers).toEqual([false, true, true]);
 });
 
+const pageOf = (id: string, next: string | null, ...reviews: OwnedReview[]): ReviewsResult => ({
+  reviews: reviews.map((review) => ({ ...review, app: { id } as UserApp })),
+  nextPages: next ? { [id]: next } : {},
+  source: 'local',
+  liveCount: 1,
+  bulkCount: 7,
+  liveError: null,
+  failedAppLoads: 0,
+});
+
+test('the list ends where a busy app goes on, and its next page takes it further', () => {
+  const busy = pageOf('busy', '50', reviewOf('b1', '2026-02-03'), reviewOf('b2', '2026-02-02'));
+  const quiet = pageOf('quiet', null, reviewOf('q1', '2026-02-02'), reviewOf('q2', '2026-01-01'));
+  const first = mergeAppReviews([busy, quiet].map((value) => ({ status: 'fulfilled', value })));
+  const idsOf = (...pages: ReviewsResult[]) => joinedPages({ pages }).reviews.map(({ id }) => id);
+  expect(idsOf(first)).toEqual(['b1', 'b2', 'q1']);
+  const second = pageOf('busy', null, reviewOf('b3', '2026-01-15'));
+  expect(idsOf(first, second)).toEqual(['b1', 'b2', 'q1', 'b3', 'q2']);
+});
+
 test('the newest of every app stand together, and one app that fails leaves the others', () => {
-  const app = {} as UserApp;
   const read = (...reviews: OwnedReview[]): PromiseSettledResult<ReviewsResult> => ({
     status: 'fulfilled',
-    value: {
-      reviews: reviews.map((review) => ({ ...review, app })),
-      nextPageToken: '50',
-      source: 'local',
-      liveCount: 1,
-      bulkCount: 7,
-      liveError: null,
-      failedAppLoads: 0,
-    },
+    value: pageOf('tides', null, ...reviews),
   });
   const refused = { status: 'rejected', reason: new Error('Refused.') } as const;
   const merged = mergeAppReviews([
@@ -88,7 +99,7 @@ test('the newest of every app stand together, and one app that fails leaves the 
   ]);
   expect(merged.reviews.map(({ id }) => id)).toEqual(['new', 'old', 'undated']);
   expect(merged).toMatchObject({
-    nextPageToken: null,
+    nextPages: {},
     liveCount: 2,
     bulkCount: 14,
     liveError: 'Refused.',
