@@ -187,7 +187,12 @@ const RetentionSchema = z.object({
 });
 
 /** What the owner must know first, found by code. */
-const AlertSchema = z.object({ title: z.string(), detail: z.string() });
+const AlertSchema = z.object({
+  title: z.string(),
+  detail: z.string(),
+  /** Something happens to the app; the others only say what the figures lack. */
+  isUrgent: z.boolean().optional(),
+});
 
 const ForecastSchema = z.object({
   metricPath: z.string(),

@@ -173,11 +173,16 @@ test('a product’s runs and briefings stand in one list, and say what they do',
   expect((await call('GET', '/runs')).data.total).toBe(1);
 
   storeAppIds = null;
-  const report = { headline: 'Up', country: 'us' };
+  const urgent = { title: 'Downloads are down 55%', detail: '13,752 in 7 days.', isUrgent: true };
+  const alerts = [urgent, { title: 'The App Store figures end on March 6', detail: '' }];
+  const report = { headline: 'Up', country: 'us', alerts };
   const row = { owner_email: email, app_id: '2', cadence: 'daily', report };
   const stored = await client.from('cofounder_reports').insert(row).select('id').single();
   const list = (await call('GET', '/reports?appId=1')).data;
-  expect(list).toMatchObject({ total: 1, reports: [{ id: stored.data.id, headline: 'Up' }] });
+  expect(list).toMatchObject({
+    total: 1,
+    reports: [{ id: stored.data.id, headline: 'Up', urgentAlerts: [urgent] }],
+  });
   expect(list.reports[0]).not.toHaveProperty('report');
   const read = () => call('GET', `/reports/${stored.data.id}`);
   expect((await read()).data).toMatchObject({ app_id: '2', report });

@@ -250,7 +250,7 @@ export const listReports: Handler<typeof runRoutes.listReports> = async (c, give
   const { limit, offset } = pageOf(given);
   const reports = supabase
     .from('cofounder_reports')
-    .select('id, app_id, cadence, headline, period_from, period_to, created_at', {
+    .select('id, app_id, cadence, headline, report, period_from, period_to, created_at', {
       count: 'exact',
     })
     .eq('owner_email', ownerOf(c));
@@ -258,7 +258,11 @@ export const listReports: Handler<typeof runRoutes.listReports> = async (c, give
   const { data, count } = await (apps ? reports.in('app_id', apps) : reports)
     .order('created_at', { ascending: false })
     .range(offset, offset + limit - 1);
-  return ok(c, { reports: data, total: count ?? 0 });
+  const summaries = data.map(({ report, ...briefing }) => {
+    const { alerts = [] } = report as DailyReport;
+    return { ...briefing, urgentAlerts: alerts.filter(({ isUrgent }) => isUrgent) };
+  });
+  return ok(c, { reports: summaries, total: count ?? 0 });
 };
 
 export const getReport: Handler<typeof runRoutes.getReport> = async (c, { reportId }) => {

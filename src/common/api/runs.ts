@@ -1,6 +1,6 @@
 /** The runs that write briefings, and the briefings. */
 
-import type { DailyReport } from '../daily-report-schemas.ts';
+import type { BriefAlert, DailyReport } from '../daily-report-schemas.ts';
 import { coreRoute } from './route.ts';
 
 export type CofounderRun = {
@@ -39,12 +39,14 @@ export type BriefingSummary = {
   app_id: string | null;
   cadence: string | null;
   headline: string | null;
+  /** The worst first. */
+  urgentAlerts: BriefAlert[];
   period_from: string | null;
   period_to: string | null;
   created_at: string;
 };
 
-export type Briefing = Omit<BriefingSummary, 'headline'> & { report: DailyReport };
+export type Briefing = Omit<BriefingSummary, 'headline' | 'urgentAlerts'> & { report: DailyReport };
 
 type Page = { appId?: string | null; limit?: number; offset?: number };
 

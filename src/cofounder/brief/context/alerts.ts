@@ -70,6 +70,7 @@ function reviewAlert(crisis: ReviewCrisis): Alert {
   return {
     title: `${bad} of ${counted(all, 'review')} in 24 hours gave one star`,
     detail: told.filter(Boolean).join(' '),
+    isUrgent: true,
     isToldBy: (headline) =>
       isAboutBadReviews(headline) ||
       crisis.examples.some(({ title }) => title && tellsOf(headline, title)),
@@ -83,6 +84,7 @@ function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Al
     {
       title: 'Subscribers are leaving much faster than usual',
       detail,
+      isUrgent: true,
       isToldBy: wordsOf(
         /\b(?:churn|subscribers?|cancel\w*)\b/i,
         /\b(?:churn|leav\w*|lost|los\w+|cancel\w*)\b/i,
@@ -101,6 +103,7 @@ function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
     {
       title: `${store} downloads are down ${Math.abs(Math.round(change))}%`,
       detail: `${grouped(now)} in 7 days, ${spanInWords(week)}.`,
+      isUrgent: true,
       isToldBy: wordsOf(
         /\b(?:downloads?|installs?)\b/i,
         /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,

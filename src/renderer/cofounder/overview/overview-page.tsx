@@ -26,6 +26,7 @@ import { useCofounderRuntime } from '../settings/runtime.ts';
 import { scheduleLine } from '../settings/schedule-line.ts';
 import { CommitmentsPanel, GoalsProgressPanel, HeadingLink, ManageLink } from './ledger-panels.tsx';
 import { PausedBanner, SetupBanner } from './setup-banners.tsx';
+import { UrgentAlerts, urgentFirst, urgentOf } from './urgent-alerts.tsx';
 
 const BRIEFINGS_PREVIEW_LIMIT = 8;
 const ACTIONS_PREVIEW_LIMIT = 5;
@@ -38,7 +39,10 @@ export function CofounderOverviewPage() {
   const known = appsById(apps);
   const { data: preferences } = usePreferences();
   const analysis = useAnalysis();
-  const reports = useReports({ limit: BRIEFINGS_PREVIEW_LIMIT });
+  // Enough for the last word on every app.
+  const reports = useReports({ limit: Math.max(BRIEFINGS_PREVIEW_LIMIT, apps.length) });
+  const briefings = urgentFirst(reports.data?.reports ?? []);
+  const urgent = urgentOf(reports.data?.reports ?? [], new Date());
   const pending = usePendingActions({ limit: ACTIONS_PREVIEW_LIMIT }, known);
   const live = apps.filter(({ is_live }) => is_live);
   usePageHeaderExtension({
@@ -53,6 +57,7 @@ export function CofounderOverviewPage() {
       {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={known} />
+      {urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
       {!pending.isEmpty && (
         <DashboardSection title="Waiting for you">
           <PendingActions {...pending} />
@@ -70,12 +75,14 @@ export function CofounderOverviewPage() {
           advice="Once a store is synced and a model key is saved, your co-founder writes one every morning."
           action={preferences && <RunAnalysis analysis={analysis} apps={live} variant="default" />}
         >
-          {(briefings) => <BriefingList briefings={briefings} apps={known} />}
+          {() => (
+            <BriefingList briefings={briefings.slice(0, BRIEFINGS_PREVIEW_LIMIT)} apps={known} />
+          )}
         </BriefingsView>
       </DashboardSection>
       <GoalsProgressPanel appById={known} />
       <CommitmentsPanel />
-      <BusinessPanels briefing={reports.data?.reports[0]} apps={known} />
+      <BusinessPanels briefing={urgent[0] ?? briefings[0]} apps={known} />
     </DashboardPageContent>
   );
 }
@@ -87,7 +94,7 @@ function NextBriefing() {
   return runtime?.mode === 'local' && !isKeyMissing ? scheduleLine(runtime.scheduler) : null;
 }
 
-/** Of the newest briefing; nothing while its figures tell nothing. */
+/** Of the briefing that comes first; nothing while its figures tell nothing. */
 function BusinessPanels({
   briefing,
   apps,

@@ -39,7 +39,7 @@ export async function finishReport(
   return {
     ...onTopic,
     headline: headlineWith(alerts, onTopic.headline),
-    alerts: alerts.map(({ title, detail }) => ({ title, detail })),
+    alerts: alerts.map(({ title, detail, isUrgent }) => ({ title, detail, isUrgent })),
     briefingMarkdown:
       briefingMarkdown &&
       withoutEmptySections(scrubInternalIds(briefingMarkdown, thinking.hypothesisLabels)),
