@@ -39,8 +39,6 @@ export type MetaAdAccount = {
   business_name: string | null;
   /** The owner works with it. */
   selected: boolean;
-  /** How many units of its currency a dollar buys; null where nobody knows a rate. */
-  unitsPerDollar?: number | null;
 };
 
 /** What pages and models may know. */

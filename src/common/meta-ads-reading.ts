@@ -24,7 +24,7 @@ const LISTS = {
 export const META_LEVELS = Object.keys(LISTS) as MetaLevel[];
 
 export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'> &
-  Partial<Pick<MetaAdAccount, 'timezone_name' | 'unitsPerDollar'>>;
+  Partial<Pick<MetaAdAccount, 'timezone_name'>>;
 
 /** Those that the owner works with. */
 export async function readMetaAccounts(ask: AskApi): Promise<MetaAccount[]> {
@@ -53,7 +53,7 @@ export async function readMetaLevel(
   ask: AskApi,
   level: MetaLevel,
   days: number,
-  { id, currency, timezone_name: timeZone, unitsPerDollar }: MetaAccount,
+  { id, currency, timezone_name: timeZone }: MetaAccount,
 ): Promise<MetaLevelReading> {
   const window = lastDaysIn(timeZone, days);
   const range = { since: window.from, until: window.to };
@@ -66,6 +66,7 @@ export async function readMetaLevel(
     readAll((page) => ask(LISTS[level], { adAccountId: id, ...page })),
   ]);
   if (insights.status === 'rejected') throw insights.reason;
+  const { unitsPerDollar } = insights.value;
   const figures = mapMetaInsightsToAdsPayload(insights.value, level, window);
   if (objects.status === 'rejected') {
     return { payload: inDollars(figures, unitsPerDollar), listError: objects.reason };
@@ -77,16 +78,19 @@ export async function readMetaLevel(
 
 const PAGE_SIZE = 200;
 
-async function readAll(
-  read: (page: { limit: number; after: string | undefined }) => Promise<MetaPage>,
-): Promise<{ data: LooseRecord[] }> {
+/** The first page, with the rows of all. */
+async function readAll<Page extends MetaPage>(
+  read: (page: { limit: number; after: string | undefined }) => Promise<Page>,
+): Promise<Page> {
   const rows: LooseRecord[] = [];
+  let first: Page | undefined;
   let after: string | undefined;
   do {
     const page = await read({ limit: PAGE_SIZE, after });
+    first ??= page;
     rows.push(...page.data);
     const { next, cursors } = fieldsOf(page.paging);
     after = next ? (trimmedText(fieldsOf(cursors).after) ?? undefined) : undefined;
   } while (after);
-  return { data: rows };
+  return { ...first, data: rows };
 }

@@ -1,6 +1,6 @@
 /** What ads on Meta and TikTok cost and brought lately, as blocks of the agent's context. */
 
-import type { AdNetwork, MetaAdsConnection } from '#common/ad-connections.ts';
+import type { AdNetwork, MetaAdAccount, MetaAdsConnection } from '#common/ad-connections.ts';
 import { addDays } from '#common/days.ts';
 import { grouped, sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
@@ -12,7 +12,7 @@ import { lastDaysIn } from '#common/time-zones.ts';
 import { loadOwnerAppListingsStrict } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { listingGroupKey } from '#server/product-groups.ts';
-import { inDollars } from './exchange-rates.ts';
+import { unitsPerDollar } from './exchange-rates.ts';
 import {
   fetchMetaAdsScopeInputs,
   type MetaAdsScopeRequest,
@@ -23,13 +23,14 @@ import {
   campaignNameFromInsightRow,
 } from './meta-ads/campaign-attribution.ts';
 import { getChosenMetaAdAccounts, getMetaAdsConnectionFull } from './meta-ads/connection-store.ts';
+import { metaUnitsPerDollar } from './meta-ads/daily-spend.ts';
 import { getMetaInsights } from './meta-ads/graph-operations.ts';
 import { readAllPages } from './meta-ads/transport.ts';
 import {
   getTikTokAdsConnectionFull,
   resolveTikTokAdvertiser,
 } from './tiktok-ads/connection-store.ts';
-import { getTikTokAdsPerformance } from './tiktok-ads/performance.ts';
+import { getTikTokAdsPerformance, readTikTokDailySpend } from './tiktok-ads/performance.ts';
 
 type CampaignTotal = {
   name: string;
@@ -70,6 +71,9 @@ function lastDayOf(timeZone: string | null, to?: string): string {
 /** So many complete days up to that one. */
 const windowOf = (days: number, to: string) => [addDays(to, 1 - days), to] as const;
 
+/** Of one period; an account's currency had another worth in each. */
+type Spent = { campaigns: readonly CampaignTotal[]; unitsPerDollar: number | null };
+
 /** One for each ad account that promotes the app. No day after the last one counts. */
 export async function collectMetaAdsSummaries(
   request: MetaAdsScopeRequest,
@@ -79,11 +83,14 @@ export async function collectMetaAdsSummaries(
   if (!token) return [];
   const accounts = await getChosenMetaAdAccounts(request.ownerEmail);
   const summaries = await Promise.all(
-    accounts.map(async ({ id: adAccountId, name, currency, timezone_name: timeZone }) => {
+    accounts.map(async (account) => {
+      const { id: adAccountId, name, currency, timezone_name: timeZone } = account;
       const to = lastDayOf(timeZone, lastDay);
-      const [month, week, scopeInputs] = await Promise.all([
+      const [month, week, monthUnits, weekUnits, scopeInputs] = await Promise.all([
         metaCampaigns(token, adAccountId, MONTH, to),
         metaCampaigns(token, adAccountId, WEEK, to),
+        metaUnits(token, account, MONTH, to),
+        metaUnits(token, account, WEEK, to),
         cache.get(`meta-ads-scope:${token.ownerEmail}:${adAccountId}`, CACHE_MS, () =>
           fetchMetaAdsScopeInputs(token, adAccountId),
         ),
@@ -94,8 +101,13 @@ export async function collectMetaAdsSummaries(
       const ids = new Set(thisAppRows.map(campaignIdFromInsightRow));
       return summaryOf(
         { network: 'meta_ads', scope: 'app', accountName: name, currency, exclusion: null },
-        thisAppRows.map(metaCampaignTotal),
-        week.filter((row) => ids.has(campaignIdFromInsightRow(row))).map(metaCampaignTotal),
+        { campaigns: thisAppRows.map(metaCampaignTotal), unitsPerDollar: monthUnits },
+        {
+          campaigns: week
+            .filter((row) => ids.has(campaignIdFromInsightRow(row)))
+            .map(metaCampaignTotal),
+          unitsPerDollar: weekUnits,
+        },
       );
     }),
   );
@@ -110,22 +122,30 @@ export async function metaSpendOfCompany(
   const token = await getMetaAdsConnectionFull(ownerEmail);
   if (!token) return null;
   const spends = await Promise.all(
-    (await getChosenMetaAdAccounts(ownerEmail)).map(
-      async ({ id, currency, timezone_name: timeZone }) => {
-        const to = lastDayOf(timeZone, lastDay);
-        const spend = sumOf(
-          (await metaCampaigns(token, id, MONTH, to)).map((row) => metaCampaignTotal(row).spend),
-        );
-        const dollars = await inDollars(currency ?? '');
-        return dollars.currency === 'USD' ? dollars.amountOf(spend) : null;
-      },
-    ),
+    (await getChosenMetaAdAccounts(ownerEmail)).map(async (account) => {
+      const to = lastDayOf(account.timezone_name, lastDay);
+      const campaigns = await metaCampaigns(token, account.id, MONTH, to);
+      const units = await metaUnits(token, account, MONTH, to);
+      return (
+        units && rounded(sumOf(campaigns.map((row) => metaCampaignTotal(row).spend)) / units, 2)
+      );
+    }),
   );
   return sumOfKnown(spends);
 }
 
 const metaCampaigns = (token: MetaAdsConnection, adAccountId: string, days: number, to: string) =>
   readMetaCampaigns(token, adAccountId, ...windowOf(days, to));
+
+const metaUnits = (
+  token: MetaAdsConnection,
+  account: Pick<MetaAdAccount, 'id' | 'currency'>,
+  days: number,
+  to: string,
+) => {
+  const [since, until] = windowOf(days, to);
+  return metaUnitsPerDollar(token, account, { since, until });
+};
 
 /** What each campaign of an ad account cost and brought between two days. */
 export function readMetaCampaigns(
@@ -170,9 +190,16 @@ export async function collectTikTokAdsSummaries(
   const campaigns = (days: number) => {
     const [from] = windowOf(days, to);
     const key = `tiktok-ads-campaigns:${ownerEmail}:${advertiserId}:${from}:${to}`;
-    return cache.get(key, CACHE_MS, async () => {
+    return cache.get(key, CACHE_MS, async (): Promise<Spent> => {
       const { rows } = await getTikTokAdsPerformance({ token, advertiserId, from, to });
-      return rows.map((row) => ({ name: row.name, spend: row.spend, installs: row.installs }));
+      const spent =
+        currency && currency !== 'USD'
+          ? await readTikTokDailySpend(token, advertiserId, { from, to })
+          : undefined;
+      return {
+        campaigns: rows.map(({ name, spend, installs }) => ({ name, spend, installs })),
+        unitsPerDollar: await unitsPerDollar(currency, spent),
+      };
     });
   };
   const [month, week, listings] = await Promise.all([
@@ -183,31 +210,31 @@ export async function collectTikTokAdsSummaries(
   const hasOneProduct = new Set(listings.map(listingGroupKey)).size === 1;
   const exclusion = hasOneProduct ? null : 'the account pays for several products';
   const account = { network: 'tiktok_ads', scope: 'account', accountName: name } as const;
-  const summary = await summaryOf({ ...account, currency, exclusion }, month, week);
+  const summary = summaryOf({ ...account, currency, exclusion }, month, week);
   return summary ? [summary] : [];
 }
 
 /** Null when nothing ran for 30 days. */
-async function summaryOf(
+function summaryOf(
   account: Pick<AdNetworkSummary, 'network' | 'scope' | 'accountName' | 'currency' | 'exclusion'>,
-  month: readonly CampaignTotal[],
-  week: readonly CampaignTotal[],
-): Promise<AdNetworkSummary | null> {
-  const [top] = month.toSorted((one, other) => other.spend - one.spend);
-  if (!top || month.every(({ spend, installs }) => !spend && !installs)) return null;
-  const { currency, amountOf } = account.currency
-    ? await inDollars(account.currency)
-    : { currency: null, amountOf: (amount: number) => rounded(amount, 2) };
-  const spendOf = (campaigns: readonly CampaignTotal[]) =>
-    amountOf(sumOf(campaigns.map(({ spend }) => spend)));
+  month: Spent,
+  week: Spent,
+): AdNetworkSummary | null {
+  const [top] = month.campaigns.toSorted((one, other) => other.spend - one.spend);
+  if (!top || month.campaigns.every(({ spend, installs }) => !spend && !installs)) return null;
+  const currency = month.unitsPerDollar === null ? account.currency : 'USD';
+  const amountOf = (amount: number, { unitsPerDollar: units }: Spent) =>
+    rounded(amount / (units ?? 1), 2);
+  const spendOf = (spent: Spent) =>
+    amountOf(sumOf(spent.campaigns.map(({ spend }) => spend)), spent);
   return {
     ...account,
     currency,
     spend7d: spendOf(week),
-    installs7d: installsOf(week),
+    installs7d: installsOf(week.campaigns),
     spend30d: spendOf(month),
-    installs30d: installsOf(month),
-    topCampaign: { ...top, spend: amountOf(top.spend) },
+    installs30d: installsOf(month.campaigns),
+    topCampaign: { ...top, spend: amountOf(top.spend, month) },
     exclusion: currency === 'USD' ? account.exclusion : 'nobody knows the amounts in dollars',
   };
 }

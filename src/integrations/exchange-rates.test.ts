@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { addDays, isoDaysAgo } from '#common/days.ts';
+import { rounded } from '#common/rounded.ts';
 import {
   type ExchangeRateServices,
   startExchangeRates,
@@ -77,6 +78,18 @@ test('a sync gets the latest rates when the day’s fail, and at worst the dolla
   expect(await rates.getUsdRatesForSync(DAY)).toMatchObject({ USD: 1, EUR: expect.any(Number) });
   service.fail({ on: '/latest', status: 404 });
   expect(await rates.getUsdRatesForSync(DAY)).toEqual({ USD: 1 });
+});
+
+test('what was spent is worth the dollars of its days, and the past stays as it was', async () => {
+  const spent = new Map([
+    ['2025-01-31', 300],
+    ['2025-03-01', 100],
+    ['2025-03-02', 0],
+  ]);
+  const [january = 0, march = 0] = ['2025-01-31', '2025-03-01'].map((day) => usdRatesOn(day).EUR);
+  const { currency, amountOf } = await rates.inDollars('EUR', spent);
+  expect([currency, amountOf(400)]).toEqual(['USD', rounded(300 / january + 100 / march, 2)]);
+  expect(await rates.inDollars('XYZ', spent)).toMatchObject({ currency: 'XYZ' });
 });
 
 test('the oldest of more than 400 days is forgotten', async () => {

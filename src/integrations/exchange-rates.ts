@@ -5,7 +5,9 @@
 
 import { CircuitBreaker } from '#common/circuit-breaker.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { isPassingFailure, ServiceError } from '#common/service-error.ts';
 import { HOUR_MS } from '#common/times.ts';
@@ -80,20 +82,39 @@ export async function getUsdRatesForSync(date: string): Promise<UsdRates> {
   return { USD: 1 };
 }
 
-/** How many units of a currency a dollar bought yesterday; null where nobody knows. */
-export async function unitsPerDollar(currency: string | null | undefined): Promise<number | null> {
+/** What an account spent on each day, in its own currency. */
+export type DailySpend = ReadonlyMap<string, number>;
+
+const DAYS_AT_ONCE = 8;
+
+/**
+ * How many units of a currency a dollar bought: on the days on which they were spent, so that the past stays as
+ * it was, or else yesterday. Null where nobody knows.
+ */
+export async function unitsPerDollar(
+  currency: string | null | undefined,
+  spent: DailySpend = new Map(),
+): Promise<number | null> {
   const code = currency?.toUpperCase();
   if (!code || code === 'USD') return code ? 1 : null;
+  const days = [...spent].filter(([, amount]) => amount > 0);
+  const told = await pMap(days, DAYS_AT_ONCE, async ([day, amount]) => {
+    // A day without rates was worth what the others were.
+    const rates = await getUsdRates(day).catch(() => ({}));
+    return { amount, dollars: convertToUsd(amount, code, rates) };
+  });
+  const known = told.filter(({ dollars }) => dollars !== null);
+  const dollars = sumOf(known.map((day) => day.dollars ?? 0));
+  if (dollars > 0) return sumOf(known.map(({ amount }) => amount)) / dollars;
   return (await getUsdRatesForSync(isoDaysAgo(1)))[code] ?? null;
 }
 
-/** By yesterday's rate; where nobody knows one, amounts stay in their own currency. */
-export async function inDollars(currency: string) {
-  const rates = currency === 'USD' ? { USD: 1 } : await getUsdRatesForSync(isoDaysAgo(1));
-  const isConvertible = convertToUsd(1, currency, rates) !== null;
+/** Where nobody knows a rate, amounts stay in their own currency. */
+export async function inDollars(currency: string, spent?: DailySpend) {
+  const units = await unitsPerDollar(currency, spent);
   return {
-    currency: isConvertible ? 'USD' : currency,
-    amountOf: (amount: number) => rounded(convertToUsd(amount, currency, rates) ?? amount, 2),
+    currency: units === null ? currency : 'USD',
+    amountOf: (amount: number) => rounded(amount / (units ?? 1), 2),
   };
 }
 

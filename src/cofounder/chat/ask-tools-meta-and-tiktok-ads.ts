@@ -16,7 +16,6 @@ import { per } from '#common/per.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { lastDaysIn } from '#common/time-zones.ts';
-import { unitsPerDollar } from '#integrations/exchange-rates.ts';
 import {
   classifyMetaObjectForApp,
   formatMetaAdsScopeNote,
@@ -27,6 +26,7 @@ import {
   getChosenMetaAdAccounts,
   requireMetaAds,
 } from '#integrations/meta-ads/connection-store.ts';
+import { metaUnitsPerDollar } from '#integrations/meta-ads/daily-spend.ts';
 import {
   getMetaInsights,
   listMetaCampaigns,
@@ -71,7 +71,11 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
   const ofEachAccount = async <Answer>(
     appId: string | undefined,
     read: (token: MetaAdsConnection, account: Account) => Promise<LooseRecord[]>,
-    answer: (rows: LooseRecord[], account: Account) => Answer | Promise<Answer>,
+    answer: (
+      rows: LooseRecord[],
+      account: Account,
+      token: MetaAdsConnection,
+    ) => Answer | Promise<Answer>,
   ) => {
     const token = await requireMetaAds(ownerEmail);
     const accounts = await getChosenMetaAdAccounts(ownerEmail);
@@ -79,7 +83,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
       accounts.map(async (account) => {
         const { id: adAccountId, name: adAccountName } = account;
         const found = await rowsOfApp(appId, token, adAccountId, await read(token, account));
-        const figures = await answer(found.rows, account);
+        const figures = await answer(found.rows, account, token);
         return { adAccountId, adAccountName, scope: found.scope, ...figures };
       }),
     );
@@ -146,11 +150,12 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
               getMetaInsights(token, 'ad_account', id, { level, since, until, ...page }),
             );
           },
-          async (insights, { currency, timezone_name: timeZone }) => {
-            const window = windowOf(period, timeZone);
+          async (insights, account, token) => {
+            const window = windowOf(period, account.timezone_name);
             const data = insights.filter((row) => !campaignId || row.campaign_id === campaignId);
             const payload = mapMetaInsightsToAdsPayload({ data }, level, window);
-            const dollars = inDollars(payload, await unitsPerDollar(currency));
+            const days = { since: window.from, until: window.to };
+            const dollars = inDollars(payload, await metaUnitsPerDollar(token, account, days));
             return { window, ...performance(dollars, limit) };
           },
         );

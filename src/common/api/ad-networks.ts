@@ -51,7 +51,8 @@ export const metaAdsRoutes = {
       since: string;
       until: string;
     },
-    MetaPage
+    /** The first page says how many units of the account's currency a dollar bought on those days. */
+    MetaPage & { unitsPerDollar?: number | null }
   >()('GET', '/connect/meta-ads/insights'),
 };
 

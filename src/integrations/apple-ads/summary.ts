@@ -1,7 +1,8 @@
 /** What an app's Apple Ads cost and brought lately, as a block of the agent's context and for its sums. */
 
+import { allRows } from '#common/all-rows.ts';
 import { type DayWindow, daysBetween } from '#common/days.ts';
-import { grouped } from '#common/figures.ts';
+import { grouped, sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { daysBefore, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -85,7 +86,16 @@ export async function collectAppleAdsSummary(
     p_limit: SHOWN_TERMS,
   });
 
-  const { currency, amountOf } = await inDollars(campaigns[0]?.currency ?? 'USD');
+  const told = campaigns[0]?.currency ?? 'USD';
+  const ids = campaigns.flatMap(({ campaign_id }) => campaign_id ?? []);
+  const spent = told === 'USD' ? [] : await readDailySpend(ownerEmail, ids, month);
+  const dollarsOf = ({ from, to }: DayWindow) =>
+    inDollars(told, new Map(spent.filter(([day]) => day >= from && day <= to)));
+  const [{ currency, amountOf }, ofWeek, ofWeekBefore] = await Promise.all([
+    dollarsOf(month),
+    dollarsOf(week),
+    dollarsOf(daysBefore(week)),
+  ]);
   const sum = (rows: typeof campaigns, member: 'spend' | 'installs') =>
     rows.reduce((total, row) => total + row[member], 0);
   const totalSpend = amountOf(sum(campaigns, 'spend'));
@@ -97,8 +107,8 @@ export async function collectAppleAdsSummary(
     totalSpend,
     totalInstalls,
     avgCpi: roundedRatio(totalSpend, totalInstalls),
-    spend7d: amountOf(sum(lastWeek, 'spend')),
-    spendPrior7d: amountOf(sum(weekBefore, 'spend')),
+    spend7d: ofWeek.amountOf(sum(lastWeek, 'spend')),
+    spendPrior7d: ofWeekBefore.amountOf(sum(weekBefore, 'spend')),
     installs7d: sum(lastWeek, 'installs'),
     campaigns: campaigns.slice(0, SHOWN_CAMPAIGNS).map((row) => {
       const [spend, taps] = [amountOf(row.spend), Number(row.taps ?? 0)];
@@ -122,6 +132,30 @@ export async function collectAppleAdsSummary(
       taps: Number(term.taps ?? 0),
     })),
   };
+}
+
+/** By day, all campaigns together. */
+async function readDailySpend(
+  ownerEmail: string,
+  campaignIds: string[],
+  { from, to }: DayWindow,
+): Promise<[day: string, spend: number][]> {
+  const rows = await allRows((first, last) =>
+    supabase
+      .from('apple_ads_campaign_daily_metrics')
+      .select('metric_date, spend')
+      .eq('owner_email', ownerEmail)
+      .in('campaign_id', campaignIds)
+      .gte('metric_date', from)
+      .lte('metric_date', to)
+      .order('metric_date')
+      .order('campaign_id')
+      .range(first, last),
+  );
+  return [...Map.groupBy(rows, (row) => row.metric_date)].map(([day, own]) => [
+    day,
+    sumOf(own.map(({ spend }) => Number(spend ?? 0))),
+  ]);
 }
 
 const roundedRatio = (value: number, count: number): number | null => {

@@ -151,6 +151,29 @@ function readReport(
   );
 }
 
+/** Of at most 30 days, all campaigns together. */
+export async function readTikTokDailySpend(
+  token: TikTokAdsToken,
+  advertiserId: string,
+  { from, to }: DayWindow,
+): Promise<Map<string, number>> {
+  const days = await readAllTikTokPages((page) =>
+    getTikTokIntegratedReport(token, advertiserId, {
+      dataLevel: 'AUCTION_ADVERTISER',
+      metrics: ['spend'],
+      startDate: from,
+      endDate: to,
+      ...page,
+    }),
+  );
+  return new Map(
+    days.map(({ dimensions, metrics }) => [
+      String(fieldsOf(dimensions).stat_time_day).slice(0, 10),
+      pickNullableNumber([fieldsOf(metrics)], ['spend']) ?? 0,
+    ]),
+  );
+}
+
 function rowToPerformance(
   row: LooseRecord,
   level: TikTokLevel,

@@ -3,7 +3,6 @@
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
 import type { MetaInsightsLevel, metaAdsRoutes } from '#common/api/ad-networks.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
-import { unitsPerDollar } from '#integrations/exchange-rates.ts';
 import {
   deleteMetaAdsConnection,
   getMetaAdsConnectionStatus,
@@ -14,6 +13,7 @@ import {
   setSelectedMetaAdAccounts,
   upsertMetaAdAccounts,
 } from '#integrations/meta-ads/connection-store.ts';
+import { metaUnitsPerDollar } from '#integrations/meta-ads/daily-spend.ts';
 import {
   getMetaInsights,
   listMetaAdAccounts,
@@ -54,14 +54,7 @@ export const metaAds: Handlers<typeof metaAdsRoutes> = {
     }));
     return ok(c, { data });
   },
-  listStoredAdAccounts: async (c) => {
-    const accounts = await getStoredMetaAdAccounts(ownerOf(c));
-    const priced = accounts.map(async (account) => ({
-      ...account,
-      unitsPerDollar: await unitsPerDollar(account.currency),
-    }));
-    return ok(c, await Promise.all(priced));
-  },
+  listStoredAdAccounts: async (c) => ok(c, await getStoredMetaAdAccounts(ownerOf(c))),
   selectAdAccounts: async (c, { adAccountIds, preferredDefaultId }) => {
     const ids = asArray(adAccountIds).map(String);
     const preferred = { preferredDefaultId: trimmedText(preferredDefaultId) ?? undefined };
@@ -73,13 +66,17 @@ export const metaAds: Handlers<typeof metaAdsRoutes> = {
   getInsights: async (c, { adAccountId, level, since, until, ...page }) => {
     const connection = await requireMetaAds(ownerOf(c));
     const account = accountOf(connection, adAccountId);
+    const days = { since: String(since), until: String(until) };
     const insights = await getMetaInsights(connection, 'ad_account', account, {
       level: level as MetaInsightsLevel,
-      since: String(since),
-      until: String(until),
+      ...days,
       ...pageOf(page),
     });
-    return ok(c, insights);
+    if (page.after) return ok(c, insights);
+    const stored = await getStoredMetaAdAccounts(ownerOf(c));
+    const { id = account, currency = null } = stored.find((one) => one.id === account) ?? {};
+    const units = await metaUnitsPerDollar(connection, { id, currency }, days);
+    return ok(c, { ...insights, unitsPerDollar: units });
   },
 };
 

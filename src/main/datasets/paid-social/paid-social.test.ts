@@ -3,12 +3,15 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { daysBetween } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import type { CoreApiRequest } from '#common/main-process-questions.ts';
 import { lastDaysIn } from '#common/time-zones.ts';
 import { connectApi } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
-import { createCompany } from '../../../../demo/company.ts';
+import { createCompany, usdRate } from '../../../../demo/company.ts';
+import { type ExchangeRateServices, startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { type MetaGraphService, startMetaGraph } from '../../../../demo/meta-graph.ts';
 import { type SocialAccount, spendOf } from '../../../../demo/paid-social.ts';
 import {
@@ -47,10 +50,13 @@ const { closeConnectorStore } = await import('#main/databases/connector-store.ts
 const company = createCompany({ days: 95, apps: 3 });
 let meta: MetaGraphService;
 let tiktok: TikTokBusinessService;
+let rates: ExchangeRateServices;
 beforeAll(async () => {
   meta = await startMetaGraph(company);
   tiktok = await startTikTokBusiness(company, 12);
-  for (const [name, value] of Object.entries({ ...meta.variables, ...tiktok.variables })) {
+  rates = await startExchangeRates();
+  const variables = { ...meta.variables, ...tiktok.variables, ...rates.variables };
+  for (const [name, value] of Object.entries(variables)) {
     vi.stubEnv(name, value);
   }
 });
@@ -58,7 +64,7 @@ beforeEach(() => meta.recover());
 afterAll(async () => {
   closeConnectorStore();
   vi.unstubAllEnvs();
-  await Promise.all([meta.close(), tiktok.close()]);
+  await Promise.all([meta.close(), tiktok.close(), rates.close()]);
 });
 
 const connect = (network: string, credentials: object) =>
@@ -100,6 +106,18 @@ test('the synced spend is the account’s to the cent, and part of the accounts 
     { message: expect.stringContaining('No permission') },
   ]);
   expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
+});
+
+test('what was spent in yen is told in the dollars of its days', async () => {
+  const yen = meta.accounts[1] as SocialAccount;
+  const adAccountIds = [`act_${yen.id}`];
+  await askApi('PUT', '/connect/meta-ads/ad-accounts/selection', { adAccountIds });
+  await syncMetaAds();
+  const { from, to } = lastDaysIn('Asia/Tokyo', 90);
+  const dollars = daysBetween(from, to).map(
+    (day) => costOf(yen, { from: day, to: day }) / (usdRate('JPY', day) ?? 0),
+  );
+  expect(syncedSpend('meta')).toBeCloseTo(sumOf(dollars), 0);
 });
 
 test('TikTok’s figures are synced for the advertiser that its token was saved with', async () => {
