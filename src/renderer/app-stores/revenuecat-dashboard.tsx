@@ -9,6 +9,7 @@ import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
 import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -85,6 +86,8 @@ function RevenueCatProjectSelect({ projects, value, onChange }: RevenueCatProjec
 type RevenueCatDashboardProps = {
   data: RevenueCatPage | null | undefined;
   loading: boolean;
+  /** They are of another range or project, while the chosen one loads. */
+  isOutdated: boolean;
   rangeDays: number;
   projectId?: ProjectId;
   /** Fills the local store when it has nothing yet. */
@@ -94,6 +97,7 @@ type RevenueCatDashboardProps = {
 export function RevenueCatDashboard({
   data,
   loading,
+  isOutdated,
   rangeDays,
   projectId = null,
   emptyAction,
@@ -117,7 +121,7 @@ export function RevenueCatDashboard({
   }
   const isWaiting = loading && !data;
   return (
-    <div className="flex flex-col gap-4">
+    <div aria-busy={isOutdated} className={cx('flex flex-col gap-4', isOutdated && 'ui-outdated')}>
       <PeriodNote
         provider="revenuecat"
         periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}
@@ -195,6 +199,7 @@ export function RevenueCatAppDetailTab({
     <RevenueCatDashboard
       data={data}
       loading={!data}
+      isOutdated={own.isPlaceholderData}
       rangeDays={rangeDays}
       projectId={projectId}
       emptyAction={emptyAction}
@@ -272,6 +277,7 @@ export function RevenueCatLocalDataPanel({
     <RevenueCatDashboard
       data={shown}
       loading={!shown}
+      isOutdated={query.isPlaceholderData}
       rangeDays={rangeDays}
       projectId={projectId}
       emptyAction={emptyAction}

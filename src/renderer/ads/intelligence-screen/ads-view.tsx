@@ -10,6 +10,7 @@ import {
 } from '#renderer/app-stores/local-data/panel-header.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { normalizePlatform } from '#renderer/data/user-apps.ts';
+import { cx } from '#renderer/ui/cx.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -59,7 +60,10 @@ export function AdsView({
         onLevelChange={setLevel}
         onFilterChange={setFilter}
       />
-      <div className="flex min-h-0 flex-1 flex-col">
+      <div
+        aria-busy={query.isPlaceholderData}
+        className={cx('flex min-h-0 flex-1 flex-col', query.isPlaceholderData && 'ui-outdated')}
+      >
         <QueryView
           query={query}
           loading={<LoadingState size="page" />}
