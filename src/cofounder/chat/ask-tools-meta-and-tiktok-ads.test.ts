@@ -129,7 +129,7 @@ test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async (
     } as ExternalAction,
   });
   if (!queued.ok) throw new Error(queued.error);
-  expect(queued.title).toBe('Meta budget → ¥5,000/day: Japan');
+  expect(queued.title).toBe('Meta budget → ¥5,000/day: Tidewatch · Japan');
   const { actionId } = queued;
   const outcome = await reviewAction({ ownerEmail, actionId, decision: 'approved' });
   expect(outcome).toMatchObject({ result: { status: 'applied', externalId: objectId } });

@@ -43,6 +43,27 @@ test('the same change is queued once, also when it is proposed twice at the same
   expect(await queue(subtitle('Tides'))).toMatchObject({ ...queued, alreadyQueued: true });
 });
 
+test('a change goes by the name of what it would change', async () => {
+  const campaign = { owner_email: ownerEmail, campaign_id: '71', campaign_name: 'Brand' };
+  await client
+    .from('apple_ads_campaign_daily_metrics')
+    .insert({ ...campaign, metric_date: '2026-03-01' });
+  const pause = {
+    type: 'asa_campaign_update',
+    campaignName: 'Old test',
+    operation: 'pause',
+    rationale: 'It costs much.',
+  } as const;
+  const titles = ['71', '72'].map(async (campaignId) => {
+    const answer = await queue({ ...pause, campaignId });
+    return answer.ok && answer.title;
+  });
+  expect(await Promise.all(titles)).toEqual([
+    'Pause Apple Ads campaign: Brand',
+    'Pause Apple Ads campaign: Old test',
+  ]);
+});
+
 test.each([
   ['approved', { ok: true, alreadyQueued: true }],
   ['applied', { ok: false, error: 'This exact change was already applied.' }],

@@ -25,6 +25,7 @@ import { withLiveText } from '../actions/live-texts.ts';
 import { withMetaBudget } from '../actions/meta-budgets.ts';
 import { canBeCarriedOut } from '../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
+import { withTrueNames } from '../actions/true-names.ts';
 import { rights } from './tool-rights.ts';
 
 /** By this name the turn finds what was queued. */
@@ -66,7 +67,8 @@ export async function queueChatProposal({
 }: Proposal): Promise<ProposalAnswer> {
   const tooLong = validateStoreText(given);
   if (tooLong) return refusal(tooLong);
-  const action = await withMetaBudget(ownerEmail, withoutFindings(withoutHidden(given)));
+  const seen = await withTrueNames(ownerEmail, withoutFindings(withoutHidden(given)));
+  const action = await withMetaBudget(ownerEmail, seen);
   const proposal = { ownerEmail, appId, action };
   const title = getActionTitle(action);
   if (await isSuppressed(ownerEmail, appId, action.type, title)) {

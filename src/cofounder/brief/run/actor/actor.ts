@@ -10,6 +10,7 @@ import { withLiveText } from '../../../actions/live-texts.ts';
 import { withMetaBudget } from '../../../actions/meta-budgets.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../../../actions/ranking-risk.ts';
+import { withTrueNames } from '../../../actions/true-names.ts';
 import { evaluateActionPolicies, runsUnasked } from '../../../preferences/policy-rules.ts';
 import type { PendingAction } from '../delivery/briefing.ts';
 import type { ActorContext, RunActionOutcome } from './actor-context.ts';
@@ -90,9 +91,10 @@ async function feasibleActions(context: ActorContext) {
   const feasible = await Promise.all(
     actions
       .filter((_, place) => isFeasible[place])
-      .map((action) =>
-        optional("a budget that Meta can't count", null, withMetaBudget(ownerEmail, action)),
-      ),
+      .map(async (action) => {
+        const named = await withTrueNames(ownerEmail, action);
+        return optional("a budget that Meta can't count", null, withMetaBudget(ownerEmail, named));
+      }),
   );
   return Promise.all(
     feasible
