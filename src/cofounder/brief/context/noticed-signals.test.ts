@@ -18,6 +18,8 @@ test.each([
   ['an ordinary month', month(110, 80, 95), []],
   ['a rush', month(100, 420, 100), ['up']],
   ['a fall that lasts', month(45, 40, 48), ['down', 'down', 'down']],
+  ['one that began a week ago', month(45, 45, 60, 60, 45, 45, 40), Array(7).fill('down')],
+  ['a fall of long ago', month(45, 45, 100, 100, 100, 100, 100), []],
   ['slow Sundays', slowSundays, []],
   ['two weeks of which little is known', month(0, 0).slice(-10), []],
 ])('%s: %j', (_, series, directions) => {
@@ -42,8 +44,8 @@ test('a fall is one signal that grows, a broken forecast and a due verdict are o
       severity: 'high',
       metric_path: 'asc.downloads',
       summary:
-        'Downloads on 2026-12-30: 40, where 100 are usual. Sustained 3 days since 2026-12-28.',
-      payload: { direction: 'down', episodeDays: 3 },
+        'Downloads on 2026-12-30: 40, where 100 are usual. Sustained 7 days since 2026-12-24.',
+      payload: { direction: 'down', episodeDays: 7 },
     },
     {
       kind: 'forecast_breach',

@@ -25,6 +25,8 @@ const NEW_DAYS = 3;
 
 /** A day that brings half of the usual ones, of at least so many, is a drop. */
 const DROP_SHARE = 0.5;
+/** Before it was noticed, it may have been less. */
+const BEGUN_SHARE = 0.75;
 const MIN_USUAL = 20;
 
 /** An episode may have calm days in between, and lasts as long as its signal. */
@@ -61,7 +63,10 @@ export async function recordNoticed(
 
 type UnusualDay = { date: string; value: number } & { direction: Direction; usual: number };
 
-/** Of the newest days. Some weekdays are always slow: a drop is one beside the same day a week ago, too. */
+/**
+ * The newest days, and those before with which they are one episode. Some weekdays are always slow: a drop
+ * is one beside the same day a week ago, too.
+ */
 export function unusualDays(series: readonly DailyPoint[]): UnusualDay[] {
   const known = series
     .slice(-USUAL_DAYS)
@@ -69,12 +74,21 @@ export function unusualDays(series: readonly DailyPoint[]): UnusualDay[] {
   if (known.length < MIN_DAYS) return [];
   const usual = medianOf(known.map(({ value }) => value));
   const valueOn = new Map(known.map(({ date, value }) => [date, value]));
-  return known.slice(-NEW_DAYS).flatMap((day): UnusualDay[] => {
+  const newDays = known.at(-NEW_DAYS)?.date ?? '';
+  const unusual = known.flatMap((day): UnusualDay[] => {
     if (isSpike(day.value, usual)) return [{ ...day, usual, direction: 'up' }];
     const before = Math.min(usual, valueOn.get(addDays(day.date, -WEEK)) ?? usual);
-    const isDrop = usual >= MIN_USUAL && day.value <= before * DROP_SHARE;
+    const share = day.date < newDays ? BEGUN_SHARE : DROP_SHARE;
+    const isDrop = usual >= MIN_USUAL && day.value <= before * share;
     return isDrop ? [{ ...day, usual, direction: 'down' }] : [];
   });
+  const since = { up: newDays, down: newDays };
+  const ofNow = unusual.toReversed().filter(({ date, direction }) => {
+    const isPart = date >= since[direction];
+    if (isPart && date <= newDays) since[direction] = addDays(date, -1);
+    return isPart;
+  });
+  return ofNow.reverse();
 }
 
 const amountText = ({ isMoney }: MetricSeries, value: number) =>
