@@ -32,6 +32,8 @@ export type AsoAudit = {
     reviews: number;
     category: string;
     price: number;
+    /** Missing where the store tells none. */
+    version?: string | null;
     lastUpdated: string;
     description: string;
     screenshotCount: number;

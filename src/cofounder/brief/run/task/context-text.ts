@@ -241,9 +241,14 @@ export async function writeContext(known: Known): Promise<string> {
   return texts.flatMap((text) => text?.trim() || []).join('\n\n');
 }
 
-function describeApp({ app }: Known): string {
+function describeApp({ app, store: { aso } }: Known): string {
   const store = platformLabel(app.platform);
-  return `# ${app.appName} (app_id ${app.appId})\n${store}, storefront ${app.country.toUpperCase()}`;
+  const { version, lastUpdated } = aso?.app ?? {};
+  return [
+    `# ${app.appName} (app_id ${app.appId})`,
+    `${store}, storefront ${app.country.toUpperCase()}`,
+    ...(version && lastUpdated ? [`Live: ${version}, released ${lastUpdated.slice(0, 10)}`] : []),
+  ].join('\n');
 }
 
 async function describeEvent({ order: { eventType, signalIds = [] } }: Known): Promise<string> {

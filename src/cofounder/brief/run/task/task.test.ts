@@ -159,7 +159,9 @@ test('a briefing has the store’s own figures, and proposes what can be carried
     'to connect what is connected: "Connect Slack to read this there."',
   );
   const { question, system } = models.conversations[0] ?? {};
-  expect(question).toContain('# Tidewatch (app_id 1600204000)\nApp Store, storefront US');
+  expect(question).toMatch(
+    /# Tidewatch \(app_id 1600204000\)\nApp Store, storefront US\nLive: [\d.]+, released \d{4}-\d\d-\d\d\n/,
+  );
   expect(question).toContain(`AUTHORITATIVE, through ${isoDaysAgo(1)}`);
   expect(question).toContain('App Store proceeds 7d: $9.59');
   expect(question).toContain(
