@@ -246,17 +246,17 @@ async function competitorMovesIn(
   const [{ data: events }, { data: watched }] = await Promise.all([
     web
       .from('competitor_timeline_events')
-      .select('user_app_competitor_id, title, detected_at')
+      .select('user_app_competitor_id, title, occurred_at')
       .eq('user_app_id', app.id)
-      .gte('detected_at', from)
-      .lte('detected_at', to)
-      .order('detected_at')
+      .gte('occurred_at', from)
+      .lte('occurred_at', to)
+      .order('occurred_at')
       .limit(MAX_CHANGES),
     web.from('user_app_competitors').select('id, competitor_name').eq('user_app_id', app.id),
   ]);
   const names = new Map(watched.map(({ id, competitor_name }) => [id, competitor_name]));
-  return events.map(({ user_app_competitor_id: id, title, detected_at }) => ({
-    at: detected_at,
+  return events.map(({ user_app_competitor_id: id, title, occurred_at }) => ({
+    at: occurred_at,
     type: 'competitor_change',
     summary: `${names.get(id) ?? 'A competitor'}: ${title}`,
   }));

@@ -15,6 +15,7 @@ const event = (
   title: `${kind} ${after ?? ''}`.trim(),
   before_value: before ?? null,
   after_value: after ?? null,
+  occurred_at: '2026-12-10T08:00:00Z',
 });
 
 test('the timeline is told by competitor, without what was only badly read', () => {
@@ -23,7 +24,9 @@ test('the timeline is told by competitor, without what was only badly read', () 
       event('a', 'metadata_update', 'subtitle', ['Tides', 'Tides & surf']),
       event('a', 'apple_ads', null, [], 'high'),
       event('b', 'metadata_update', 'keywords', ['tide', '']),
-      ...[4, 3, 2, 1].map((version) => event('c', 'version_release', null, ['', `${version}.0`])),
+      ...[4, 3, 2, 1].map((version) =>
+        event('c', 'version_release', null, ['', `${version}.0`], 'high'),
+      ),
       event('c', 'price_change', 'price_cents', ['299', '499'], 'medium'),
       event('gone', 'price_change', 'price_cents', ['299', '499']),
     ],
@@ -34,9 +37,9 @@ test('the timeline is told by competitor, without what was only badly read', () 
     '    • subtitle: "Tides" → "Tides & surf"',
     '',
     'C (1c) — MEDIUM significance',
-    '    • pricing: "2.99" → "4.99"',
-    '    • version: "(empty)" → "version_release 4.0"',
-    '    • version: "(empty)" → "version_release 3.0"',
-    '    • version: "(empty)" → "version_release 2.0"',
+    '    • pricing: 2.99 → 4.99',
+    '    • released version_release 4.0 on 2026-12-10',
+    '    • released version_release 3.0 on 2026-12-10',
+    '    • released version_release 2.0 on 2026-12-10',
   ]);
 });

@@ -7,13 +7,11 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 
-export type CompetitorChange = { field: string; before: string | null; after: string };
-
 export type CompetitorMove = {
   /** The store's id. */
   competitorId: string;
   competitorName: string;
-  changes: CompetitorChange[];
+  changes: string[];
   significance: 'low' | 'medium' | 'high';
 };
 
@@ -26,6 +24,7 @@ type TimelineEvent = Pick<
   | 'title'
   | 'before_value'
   | 'after_value'
+  | 'occurred_at'
 >;
 
 /** The id is the store's. */
@@ -49,9 +48,11 @@ export async function loadCompetitorMoves(
   const [{ data: events }, watched] = await Promise.all([
     web
       .from('competitor_timeline_events')
-      .select('user_app_competitor_id, kind, field, significance, title, before_value, after_value')
+      .select(
+        'user_app_competitor_id, kind, field, significance, title, before_value, after_value, occurred_at',
+      )
       .match({ user_app_id: app.id, country: country.toLowerCase() })
-      .gte('detected_at', timeDaysAgo(RECENT_DAYS))
+      .gte('occurred_at', timeDaysAgo(RECENT_DAYS))
       .order('occurred_at', { ascending: false })
       .limit(MAX_EVENTS),
     loadWatched(web, app.id),
@@ -113,10 +114,13 @@ export function movesFrom(
       ...own
         .filter(isRelease)
         .slice(0, MAX_RELEASES)
-        .flatMap(({ title }) => (title ? [{ field: 'version', before: null, after: title }] : [])),
+        .flatMap(({ title, occurred_at: at }) =>
+          title ? [`released ${title} on ${at.slice(0, 10)}`] : [],
+        ),
     ];
     if (!competitor || changes.length === 0) return [];
-    const weights = own.map(({ significance }) => significance);
+    // Every release counts as high, and most bring nothing.
+    const weights = own.map((event) => (isRelease(event) ? 'low' : event.significance));
     const significance = weights.includes('high')
       ? 'high'
       : weights.includes('medium')
@@ -128,25 +132,24 @@ export function movesFrom(
 }
 
 /** A text that one of the readings lacks may just not have been read. */
-function changeOf({ field, before_value, after_value }: TimelineEvent): CompetitorChange[] {
+function changeOf({ field, before_value, after_value }: TimelineEvent): string[] {
   const before = before_value?.trim();
   const after = after_value?.trim();
   if (!field || !before || !after) return [];
-  if (field !== 'price_cents') return [{ field: field.replaceAll('_', ' '), before, after }];
+  const quoted = (text: string) => `"${text.slice(0, MAX_TEXT_CHARS)}"`;
+  if (field !== 'price_cents') {
+    return [`${field.replaceAll('_', ' ')}: ${quoted(before)} → ${quoted(after)}`];
+  }
   const price = (cents: string) => (Number(cents) / 100).toFixed(2);
-  return [{ field: 'pricing', before: price(before), after: price(after) }];
+  return [`pricing: ${price(before)} → ${price(after)}`];
 }
 
 export function formatCompetitorMoves(moves: readonly CompetitorMove[]): string {
   if (moves.length === 0) return '';
-  const quoted = (text: string | null) =>
-    text === null ? '"(empty)"' : `"${text.slice(0, MAX_TEXT_CHARS)}"`;
   const texts = moves.map(({ competitorId, competitorName, significance, changes }) =>
     [
       `${competitorName} (${competitorId}) — ${significance.toUpperCase()} significance`,
-      ...changes.map(
-        ({ field, before, after }) => `    • ${field}: ${quoted(before)} → ${quoted(after)}`,
-      ),
+      ...changes.map((change) => `    • ${change}`),
     ].join('\n'),
   );
   return `## 📡 Competitor Moves (last ${RECENT_DAYS} days)\n${texts.join('\n\n')}`;
