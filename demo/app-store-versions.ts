@@ -14,7 +14,9 @@ const isIn =
   ({ attributes }: Resource) =>
     attributes.appStoreState === appStoreState;
 const isLive = isIn(LIVE);
-const isInPreparation = isIn(IN_PREPARATION);
+/** App Review's refusal opens it again. */
+const isInPreparation = (resource: Resource) =>
+  isIn(IN_PREPARATION)(resource) || resource.attributes.appStoreState === 'REJECTED';
 
 type Texts = { info: Attributes; version: Attributes };
 

@@ -18,6 +18,8 @@ export type StoreTexts = {
   /** With what waits for the next version; left out where nothing does. */
   latest?: SentTexts[];
   nextVersion?: string | null;
+  /** What keeps that version from the store: ends a sentence that names it. */
+  nextStep?: string | null;
 };
 
 export const storeTextRoutes = {

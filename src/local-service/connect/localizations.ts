@@ -18,7 +18,7 @@ export const storeTexts: Handlers<typeof storeTextRoutes> = {
   pullTexts: async (c, { userAppId, locales }) => {
     const app = await storeAppOf(c, userAppId);
     const wanted = asArray(locales).map((locale) => String(locale).toLowerCase());
-    const { live, latest, nextVersion } = await importStorePages(ownerOf(c), app);
+    const { live, latest, ...next } = await importStorePages(ownerOf(c), app);
     const answered = (pages: readonly StorePage[]) =>
       pages
         .filter(({ locale }) => wanted.length === 0 || wanted.includes(locale.toLowerCase()))
@@ -27,7 +27,7 @@ export const storeTexts: Handlers<typeof storeTextRoutes> = {
           promotionalText,
           whatsNew,
         }));
-    return ok(c, { localizations: answered(live), latest: answered(latest), nextVersion });
+    return ok(c, { localizations: answered(live), latest: answered(latest), ...next });
   },
   publishTexts: async (c, { userAppId, locale }) => {
     const app = await storeAppOf(c, userAppId);

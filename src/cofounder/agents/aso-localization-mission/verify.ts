@@ -52,7 +52,7 @@ function summaryOf(results: readonly LocaleResult[], pages: AppPages<StorePage> 
       `Sent ${locales.length} locale(s) to App Store Connect: ${locales.join(', ')}${note}`,
     );
     if (pages?.nextVersion) {
-      parts.push(`They go live with version ${pages.nextVersion}: submit it in App Store Connect`);
+      parts.push(`They go live with version ${pages.nextVersion}: ${pages.nextStep}`);
     }
   }
   if (drafts.length > 0) {

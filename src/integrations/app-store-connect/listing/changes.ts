@@ -28,6 +28,7 @@ import {
   iosVersionsOf,
   lockOf,
   nextAscVersionString,
+  nextStepOf,
   versionStringOf,
 } from './versions.ts';
 
@@ -328,12 +329,12 @@ export async function publishAscLocalization(
     );
   });
   if (failures.length > 0) throw refused('ASC_PUBLISH_FAILED', failures.join(' | '));
-  const version = editable ? versionStringOf(editable) : '';
+  const [version, nextStep] = editable ? [versionStringOf(editable), nextStepOf(editable)] : [];
   return {
     externalId: written.at(-1) ?? '',
     detail: [
       ...(promotion ? ['The promotional text has changed in the App Store.'] : []),
-      `${promotion ? 'The others' : 'They'} go live with version ${version}: submit it in App Store Connect.`,
+      `${promotion ? 'The others' : 'They'} go live with version ${version}: ${nextStep}.`,
     ].join(' '),
     ...(ensured?.isCreated && { createdVersionString: ensured.versionString }),
   };

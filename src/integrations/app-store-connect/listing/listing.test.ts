@@ -122,6 +122,20 @@ test('while a version is in review only the promotional text changes, there too'
   const published = publishAscLocalization(OWNER, prepared, 'en-US', page, options);
   await expect(published).rejects.toThrow(reason);
   expect(texts(prepared, 'appStoreVersions', 'promotionalText')).toEqual(both);
+  expect(await pullAppPages(OWNER, prepared)).toMatchObject({ nextStep: 'it is in review' });
+});
+
+test('a version that App Review has refused says so, and takes other texts', async () => {
+  const app = { type: 'apps', id: prepared };
+  for (const type of ['appInfos', 'appStoreVersions']) {
+    const next = service.resources.childrenOf(app, type).at(-1);
+    if (next) next.attributes.appStoreState = next.attributes.state = 'REJECTED';
+  }
+  const nextStep = expect.stringContaining('refused it, so see why');
+  expect(await pullAppPages(OWNER, prepared)).toMatchObject({ nextVersion: '3.3.0', nextStep });
+  const changed = { title: 'Orchard', keywords: 'plants' };
+  const { detail } = await publishAscLocalization(OWNER, prepared, 'en-US', changed);
+  expect(detail).toMatch(/version 3.3.0: App Review has refused it/);
 });
 
 test('a new version stands even when its notes are refused', async () => {

@@ -6,7 +6,7 @@ import { listAppInfoLocalizations, listAppStoreVersionLocalizations } from '../c
 import type { AscCredentials } from '../client/token.ts';
 import { loadAscCredentials } from '../credentials.ts';
 import { localeOf, normalLocale } from './localizations.ts';
-import { appInfosOf, iosVersionsOf, versionStringOf } from './versions.ts';
+import { appInfosOf, iosVersionsOf, nextStepOf, versionStringOf } from './versions.ts';
 
 const ATTRIBUTES = {
   title: 'name',
@@ -26,6 +26,8 @@ export type AppPages<Texts = PageTexts> = {
   latest: Texts[];
   /** Null where the latest texts are the live ones. */
   nextVersion: string | null;
+  /** What keeps that version from the store. */
+  nextStep: string | null;
 };
 
 export async function pullAppPages(ownerEmail: string, appAppleId: string): Promise<AppPages> {
@@ -44,7 +46,12 @@ export async function pullAppPages(ownerEmail: string, appAppleId: string): Prom
     const shown = live.find(({ locale }) => locale === texts.locale);
     return shown ? { ...texts, promotionalText: shown.promotionalText } : texts;
   });
-  return { live, latest: latest ?? live, nextVersion: next ? versionStringOf(next) : null };
+  return {
+    live,
+    latest: latest ?? live,
+    nextVersion: next ? versionStringOf(next) : null,
+    nextStep: next ? nextStepOf(next) : null,
+  };
 }
 
 async function readTexts(

@@ -56,6 +56,26 @@ export async function appInfosOf(key: AscCredentials, appId: string) {
   };
 }
 
+const REFUSED = 'App Review has refused it, so see why in App Store Connect and submit it again';
+const IN_REVIEW = 'it is in review';
+
+const NEXT_STEPS: Readonly<Record<string, string>> = {
+  REJECTED: REFUSED,
+  METADATA_REJECTED: REFUSED,
+  INVALID_BINARY: 'Apple found its build invalid, so upload another and submit it again',
+  WAITING_FOR_REVIEW: IN_REVIEW,
+  IN_REVIEW,
+  ACCEPTED: IN_REVIEW,
+  PENDING_DEVELOPER_RELEASE: 'App Review has passed it, so release it in App Store Connect',
+  PENDING_APPLE_RELEASE: 'App Review has passed it, and Apple releases it',
+  PROCESSING_FOR_APP_STORE: 'Apple is releasing it',
+  PROCESSING_FOR_DISTRIBUTION: 'Apple is releasing it',
+};
+
+/** What keeps a version from the store: ends a sentence that names it. */
+export const nextStepOf = (version: AscResource): string =>
+  NEXT_STEPS[String(stateOf(version))] ?? 'submit it in App Store Connect';
+
 export const versionStringOf = ({ attributes }: AscResource): string =>
   String(attributes?.versionString ?? '');
 

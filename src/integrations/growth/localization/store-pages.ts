@@ -28,10 +28,10 @@ export async function readStorePages(
   if (parseStorePlatform(app.platform) === 'google') {
     const texts = await pullPlayTexts(ownerEmail, storeAppId);
     const live = texts.map((one) => ({ ...NO_TEXTS, ...one }));
-    return { live, latest: live, nextVersion: null };
+    return { live, latest: live, nextVersion: null, nextStep: null };
   }
-  const { live, latest, nextVersion } = await pullAppPages(ownerEmail, storeAppId);
-  return { live: live.map(pageOf), latest: latest.map(pageOf), nextVersion };
+  const { live, latest, ...next } = await pullAppPages(ownerEmail, storeAppId);
+  return { live: live.map(pageOf), latest: latest.map(pageOf), ...next };
 }
 
 const pageOf = ({ promotionalText, whatsNew, ...others }: PageTexts): StorePage => ({

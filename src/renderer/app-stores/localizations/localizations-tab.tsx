@@ -93,10 +93,10 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
             : `The live texts can't be read just now: ${inStore.error.message}`}
         </FeedbackBanner>
       )}
-      {nextVersion && rows.some(isWaiting) && (
+      {nextVersion && (
         <FeedbackBanner tone="warning">
-          Texts marked "Next version" go live with version {nextVersion}: submit it in App Store
-          Connect.
+          {rows.some(isWaiting) ? 'Texts marked "Next version" go live with' : 'Next comes'} version{' '}
+          {nextVersion}: {inStore.data?.nextStep}.
         </FeedbackBanner>
       )}
       <QueryView

@@ -21,14 +21,19 @@ const TEXTS = [
   'whatsNew',
 ] as const satisfies (keyof SentTexts)[];
 
-function storePages({ localizations: live, latest = live, nextVersion = null }: StoreTexts) {
+function storePages({
+  localizations: live,
+  latest = live,
+  nextVersion = null,
+  nextStep,
+}: StoreTexts) {
   const pages = latest.map((page): StorePage => {
     const shown = live.find(({ locale }) => locale === page.locale);
     const { promotionalText: promotional_text, whatsNew: whats_new, ...texts } = page;
     const isWaiting = TEXTS.some((name) => page[name] && page[name] !== shown?.[name]);
     return { ...texts, promotional_text, whats_new, isWaiting };
   });
-  return { pages, nextVersion };
+  return { pages, nextVersion, nextStep: nextStep ?? 'submit it in App Store Connect' };
 }
 
 /** Reading them also brings the rows up to date. */

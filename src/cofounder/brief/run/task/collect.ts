@@ -50,7 +50,7 @@ export type BriefedListing = BriefedApp & {
 
 export type Collected = Awaited<ReturnType<typeof collect>>;
 
-const NO_PAGES: AppPages = { live: [], latest: [], nextVersion: null };
+const NO_PAGES: AppPages = { live: [], latest: [], nextVersion: null, nextStep: null };
 
 const COLLECTOR_MS = 30_000;
 
