@@ -263,6 +263,10 @@ export function resourceRoutes(
     if (isTaken(resources, parent, type, data.attributes)) return refuse(c, 409);
     const refusal = refusalOf(resources, { type, attributes: data.attributes, parent });
     if (refusal) return refuse(c, 409, refusal);
+    if (type === 'customerReviewResponses') {
+      // A new one overwrites it.
+      for (const earlier of resources.childrenOf(parent, type)) resources.remove(earlier);
+    }
     const resource = resources.add(type, { ...data.attributes, ...added }, parent);
     if (type === 'appStoreVersions') prepareVersion(resources, parent, resource);
     if (type === 'appScreenshots') reserveScreenshot(address(), resource);
@@ -297,7 +301,7 @@ export function resourceRoutes(
 
 const noResource = (c: Context) => `There is no resource of type and id '${c.req.path.slice(4)}'`;
 
-/** One response a review, one running analytics request of each kind an app, one text a locale. */
+/** One running analytics request of each kind an app, one text a locale. */
 function isTaken(
   resources: ResourceStore,
   parent: Resource,
@@ -305,7 +309,6 @@ function isTaken(
   attributes: Attributes,
 ): boolean {
   return resources.childrenOf(parent, type).some(({ attributes: existing }) => {
-    if (type === 'customerReviewResponses') return true;
     if (type === 'analyticsReportRequests') {
       return existing.accessType === attributes.accessType && !existing.stoppedDueToInactivity;
     }

@@ -44,9 +44,8 @@ const reviews: Handlers<typeof ownedReviewRoutes> = {
   },
   answerSyncedReview: async (c, { reviewId, responseBody }) => {
     const { data: review } = await syncedReviews(c).eq('id', String(reviewId)).maybeSingle();
-    const { id, response_id: earlier } = review ?? missing('Review');
-    const account = await appleAccount(c);
-    return ok(c, await upsertReviewResponse(account, id, String(responseBody), earlier));
+    const { id } = review ?? missing('Review');
+    return ok(c, await upsertReviewResponse(await appleAccount(c), id, String(responseBody)));
   },
   answerAppleReview: async (c, { reviewId, responseBody }) =>
     ok(c, await upsertReviewResponse(await appleAccount(c), String(reviewId), `${responseBody}`)),

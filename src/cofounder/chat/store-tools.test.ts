@@ -159,7 +159,7 @@ test('drafted texts go to the store of the build that is open, and stay drafts u
   const subtitle = 'Knows every tide of the coast, and tells you before it turns';
   await draft({ subtitle, keywords: 'no field of this store' });
   expect(await call('publish_localization', { locale: 'ja' })).toMatchObject({
-    result: { detail: expect.stringMatching(/^Google Play has the texts/) },
+    result: { detail: expect.stringMatching(/^It shows on Google Play once/) },
   });
   await draft({ keywords: null });
   await call('pull_localizations');

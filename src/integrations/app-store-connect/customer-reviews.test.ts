@@ -7,12 +7,10 @@ import {
   startAppStoreConnect,
 } from '../../../demo/app-store-connect.ts';
 import { createCompany, reviewsOf } from '../../../demo/company.ts';
-import { createOrUpdateReviewResponse } from './client/resources.ts';
 import {
   fetchOneReview,
   iterateAppReviews,
   normalizeReview,
-  removeReviewResponse,
   responsesIn,
   syncCustomerReviews,
   upsertReviewResponse,
@@ -70,28 +68,14 @@ test('all pages come newest first, until somebody has enough', async () => {
 });
 
 test('an answer takes the place of the one before it, which stays when that fails', async () => {
-  const [open, other] = reviews.filter((review) => !review.reply);
-  const reviewId = open?.id ?? '';
+  const reviewId = reviews.find((review) => !review.reply)?.id ?? '';
   const first = await upsertReviewResponse(key, reviewId, 'Thanks');
   expect(first).toMatchObject({ response_body: 'Thanks', response_state: 'PENDING_PUBLISH' });
-  const second = await upsertReviewResponse(key, reviewId, 'Thank you');
-  const third = await upsertReviewResponse(key, reviewId, 'Thank you!', second.response_id);
-  expect(await fetchOneReview(key, reviewId, appId)).toMatchObject({
-    response_id: third.response_id,
-    response_body: 'Thank you!',
-  });
-
+  await upsertReviewResponse(key, reviewId, 'Thank you!');
   service.fail({ on: 'POST /v1/customerReviewResponses', status: 500 });
-  const failed = upsertReviewResponse(key, reviewId, 'No', third.response_id);
+  const failed = upsertReviewResponse(key, reviewId, 'No');
   await expect(failed).rejects.toMatchObject({ statusCode: 500 });
   expect(await fetchOneReview(key, reviewId, appId)).toMatchObject({ response_body: 'Thank you!' });
-
-  // The owner has removed it at Apple meanwhile.
-  const { data } = await createOrUpdateReviewResponse(key, other?.id ?? '', 'Hello');
-  await removeReviewResponse(key, data?.id ?? '');
-  await removeReviewResponse(key, data?.id ?? '');
-  const again = await upsertReviewResponse(key, other?.id ?? '', 'Hello again', data?.id);
-  expect(again.response_body).toBe('Hello again');
 });
 
 test('a sync brings all reviews, the next one only what changed', async () => {

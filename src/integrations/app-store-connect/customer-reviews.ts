@@ -1,22 +1,18 @@
 /** The customer reviews of an owner's app with their responses, and how one is answered. */
 
 import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { AppStoreConnectError } from './client/error.ts';
 import type { AscResource } from './client/request.ts';
 import {
   createOrUpdateReviewResponse,
-  deleteReviewResponse,
   getCustomerReview,
   listCustomerReviews,
   nextCursor,
 } from './client/resources.ts';
 import type { AscCredentials } from './client/token.ts';
 import { getAscCredentialsFull } from './credentials.ts';
-
-const log = createLogger('customer-reviews');
 
 export type ReviewResponse = {
   response_id: string | null;
@@ -134,62 +130,24 @@ export async function fetchOneReview(
   return data ? normalizeReview(appAppleId, data, responsesIn(included)) : null;
 }
 
-const statusOf = (error: unknown) =>
-  error instanceof AppStoreConnectError ? error.statusCode : null;
-
-/** Publishes the answer to a review in place of the one that it may have. */
+/** Publishes the answer to a review, in place of the one that it may have. */
 export async function upsertReviewResponse(
   credentials: AscCredentials,
   reviewId: string,
   responseBody: string,
-  existingResponseId: string | null = null,
 ): Promise<ReviewResponse & { response_id: string }> {
-  let taken: string | null = null;
-  const post = (text: string) => createOrUpdateReviewResponse(credentials, reviewId, text);
-  const takeDown = async (knownId: string | null) => {
-    const { included } = await getCustomerReview(credentials, reviewId);
-    const [current] = responsesIn(included).values();
-    const responseId = knownId ?? current?.id;
-    if (!responseId) return;
-    await removeReviewResponse(credentials, responseId);
-    taken = asText(current?.attributes?.responseBody);
+  const { data } = await createOrUpdateReviewResponse(credentials, reviewId, responseBody);
+  if (!data?.id) {
+    const message = 'Apple returned no response id after create';
+    throw new AppStoreConnectError(500, 'ASC_REVIEW_RESPONSE_NO_ID', message);
+  }
+  const fields = responseFields(data.attributes ?? {});
+  return {
+    response_id: data.id,
+    response_body: fields.response_body ?? responseBody,
+    response_state: fields.response_state ?? 'PENDING_PUBLISH',
+    response_last_modified: fields.response_last_modified,
   };
-  try {
-    if (existingResponseId) await takeDown(existingResponseId);
-    const { data } = await post(responseBody).catch(async (error: unknown) => {
-      if (statusOf(error) !== 409) throw error;
-      await takeDown(null);
-      return post(responseBody);
-    });
-    if (!data?.id) {
-      const message = 'Apple returned no response id after create';
-      throw new AppStoreConnectError(500, 'ASC_REVIEW_RESPONSE_NO_ID', message);
-    }
-    const fields = responseFields(data.attributes ?? {});
-    return {
-      response_id: data.id,
-      response_body: fields.response_body ?? responseBody,
-      response_state: fields.response_state ?? 'PENDING_PUBLISH',
-      response_last_modified: fields.response_last_modified,
-    };
-  } catch (error) {
-    if (taken) {
-      await post(taken).catch((failure) => log.warn('the answer before it is gone', failure));
-    }
-    throw error;
-  }
-}
-
-/** One that is gone already is as good. */
-export async function removeReviewResponse(
-  credentials: AscCredentials,
-  responseId: string,
-): Promise<void> {
-  try {
-    await deleteReviewResponse(credentials, responseId);
-  } catch (error) {
-    if (statusOf(error) !== 404) throw error;
-  }
 }
 
 /** Whoever lists reviews asks for them first, often several at once. */

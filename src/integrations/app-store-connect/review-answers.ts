@@ -15,11 +15,8 @@ export async function answerCustomerReview(
 ): Promise<ReviewResponse & { response_id: string }> {
   const key = await loadAscCredentials(ownerEmail);
   const userId = await resolveWebUserIdByEmail(ownerEmail);
-  const copyOf = (user: string) =>
-    supabase.from('asc_reviews').select('response_id').eq('user_id', user).eq('id', reviewId);
-  const known = userId ? (await copyOf(userId).maybeSingle()).data : null;
-  const response = await upsertReviewResponse(key, reviewId, text, known?.response_id);
-  if (userId && known) {
+  const response = await upsertReviewResponse(key, reviewId, text);
+  if (userId) {
     const copy = supabase
       .from('asc_reviews')
       .update({ ...response, updated_at: new Date().toISOString() })

@@ -104,10 +104,10 @@ test('reviews come newest first with their responses, of which each has at most 
   expect((await listCustomerReviews(key, appId)).included).toBeUndefined();
 
   const reviewId = known.find((review) => !review.reply)?.id ?? '';
-  const response = await createOrUpdateReviewResponse(key, reviewId, 'Thank you!');
-  const again = createOrUpdateReviewResponse(key, reviewId, 'Thanks!');
-  await expect(again).rejects.toMatchObject({ statusCode: 409 });
-  expect((await getCustomerReview(key, reviewId)).included?.[0]?.id).toBe(response.data?.id);
+  await createOrUpdateReviewResponse(key, reviewId, 'Thank you!');
+  const response = await createOrUpdateReviewResponse(key, reviewId, 'Thanks!');
+  const { included } = await getCustomerReview(key, reviewId);
+  expect(included?.map(({ id }) => id)).toEqual([response.data?.id]);
   const responseId = response.data?.id ?? '';
   expect(await deleteReviewResponse(key, responseId)).toEqual({});
   await expect(deleteReviewResponse(key, responseId)).rejects.toMatchObject({ statusCode: 404 });

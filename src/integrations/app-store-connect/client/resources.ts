@@ -217,7 +217,7 @@ export function getCustomerReview(
   return get(credentials, to('customerReviews', reviewId), query);
 }
 
-/** Answers 409 while the review still has a response. */
+/** Another response takes the place of the first. */
 export function createOrUpdateReviewResponse(
   credentials: AscCredentials,
   reviewId: string,
