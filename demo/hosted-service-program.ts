@@ -13,10 +13,6 @@ import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { every } from 'hono/combine';
 import { cors } from 'hono/cors';
 import { proxy } from 'hono/proxy';
-import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
-import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
-import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
-import { saveRevenueCatCredentials } from '#integrations/revenuecat/credentials.ts';
 import { createAccounts } from '#local-service/accounts.ts';
 import { keepRanksFresh } from '#local-service/daily-ranks.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
@@ -61,20 +57,7 @@ const {
 } = process.env;
 
 listenToParent<StartHostedService>(
-  async (
-    {
-      company,
-      appStoreConnect,
-      googlePlay,
-      appleAds,
-      revenueCatKeys,
-      dataForSeo,
-      studioKeys,
-      socialKeys,
-      ...options
-    },
-    door,
-  ) => {
+  async ({ company, dataForSeo, studioKeys, socialKeys, ...options }, door) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
     const inner = startLocalService({
@@ -90,7 +73,6 @@ listenToParent<StartHostedService>(
     const accounts = database.then((db) =>
       createAccounts(db, Buffer.from(SESSION_SECRET), () => undefined),
     );
-    const { ownerEmail } = company;
     database.then(async () => {
       await supabase.from('api_keys').upsert(
         {
@@ -99,12 +81,6 @@ listenToParent<StartHostedService>(
         },
         { onConflict: 'key_hash' },
       );
-      await saveAscCredentials({ ownerEmail, ...appStoreConnect });
-      await saveGooglePlayCredentials({ ownerEmail, ...googlePlay });
-      await saveAppleAdsCredentials({ ownerEmail, ...appleAds });
-      for (const secretKey of revenueCatKeys) {
-        await saveRevenueCatCredentials({ ownerEmail, secretKey, additional: true });
-      }
       await fillSearchHistory(company);
       await fillGrowthPosts(company);
       keepRanksFresh();

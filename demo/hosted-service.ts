@@ -6,8 +6,6 @@
 import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import type { SocialCredentials } from '#common/social-credentials.ts';
-import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
-import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import { listenOnKeptPort } from '#node/kept-port.ts';
 import { createLogger } from '#node/logger.ts';
 import { addressVariables } from '#node/service-addresses.ts';
@@ -23,12 +21,6 @@ export type StartHostedService = {
   type: 'start';
   folder: string;
   company: Company;
-  /** The owner has connected them there as well. */
-  appStoreConnect: AscCredentials;
-  googlePlay: { serviceAccountJson: string; reportsBucket: string };
-  appleAds: AppleAdsCredentials;
-  /** One a project. */
-  revenueCatKeys: string[];
   dataForSeo: { login: string; password: string };
   studioKeys: { fal: string; elevenlabs: string };
   socialKeys: SocialCredentials;
@@ -47,9 +39,6 @@ export async function startHostedService(
   folder: string,
   {
     company,
-    appStoreConnect,
-    googlePlay,
-    appleAds,
     dataForSeo,
     fal,
     elevenLabs,
@@ -140,12 +129,7 @@ export async function startHostedService(
     log: createLogger('hosted-service'),
   });
   const callbackUrl = `http://127.0.0.1:${authPort}/auth/callback`;
-  const { serviceAccountJson, reportsBucket } = googlePlay;
   const accounts = {
-    appStoreConnect: appStoreConnect.credentials,
-    appleAds: appleAds.credentials,
-    googlePlay: { serviceAccountJson, reportsBucket },
-    revenueCatKeys: revenueCat.projects.map(({ secretKey }) => secretKey),
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     studioKeys: { fal: fal.apiKey, elevenlabs: elevenLabs.apiKey },
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },

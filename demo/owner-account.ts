@@ -79,7 +79,8 @@ async function fill(account: Account): Promise<void> {
   if (account.isMade) return;
   if (account.hasStudio && findProgram('ffmpeg')) await fillStudio(company);
   if (hostedService) {
-    await addApps(hostedService, company);
+    const added = await addApps(hostedService, company);
+    await shareKeys(hostedService, added.length > 0);
     return;
   }
   if (account.modelKey) await saveModelKey(company.ownerEmail, account.modelKey);
@@ -135,6 +136,28 @@ async function saveKeys(
     baseUrl: analytics.address,
     adminToken: analytics.adminToken,
   });
+}
+
+/** As the switches under Connections do it: all on at first, later as the owner has left them. */
+async function shareKeys(hostedService: HostedService, isNew: boolean): Promise<void> {
+  const { createAuthStorage } = await import('#main/account/auth-storage.ts');
+  const { createHostedApi } = await import('#main/account/hosted-api.ts');
+  const { createTokenSource } = await import('#main/account/saved-session.ts');
+  const { createKeysInCloud } = await import('#main/cofounder-worker/keys-in-cloud.ts');
+  const { createStoreAccounts } = await import('#main/cofounder-worker/store-accounts.ts');
+  const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
+  const { createReviewsCloud } = await import('#main/lookups/reviews-cloud.ts');
+  const place = { hostedService, authStorage: createAuthStorage() };
+  const database = openDesktopDatabase();
+  const { keep, follow } = createKeysInCloud({
+    ...createStoreAccounts({ ...place, database, adAccounts: null }),
+    accessToken: createTokenSource(place),
+    cloud: createReviewsCloud(createHostedApi(place)),
+  });
+  for (const provider of ['app_store_connect', 'google_play', 'apple_search_ads', 'revenuecat']) {
+    await (isNew ? keep(provider, true) : follow(provider));
+  }
+  database.close();
 }
 
 /** Where the co-founder's settings keep it. */

@@ -60,6 +60,10 @@ export type ConnectionRequests = {
   ) => Promise<{ connection: LocalConnection; overview: DesktopOverview }>;
   deleteSecret: (provider: string, secretKind: string) => Promise<void>;
   getConnectionForm: (provider: string) => Promise<ConnectionFormState>;
+  /** The providers whose keys the hosted service keeps, too. */
+  listKeysInCloud: () => Promise<string[]>;
+  /** Hands the saved key over to it, or has it forget the key. */
+  keepKeyInCloud: (provider: string, isKept: boolean) => Promise<void>;
   markOAuthConnected: (account: {
     provider: string;
     accountLabel?: string;

@@ -47,6 +47,8 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   saveSecret: 'desktop:save-secret',
   deleteSecret: 'desktop:delete-secret',
   getConnectionForm: 'desktop:get-connection-form',
+  listKeysInCloud: 'desktop:list-keys-in-cloud',
+  keepKeyInCloud: 'desktop:keep-key-in-cloud',
   markOAuthConnected: 'desktop:mark-oauth-connected',
   clearOAuthConnection: 'desktop:clear-oauth-connection',
   listRevenueCatKeys: 'desktop:list-revenuecat-keys',

@@ -118,6 +118,8 @@ export type CofounderPreferences = {
 /** As pages see them: whether there is a key, never the key. */
 export type ApiPreferences = Omit<CofounderPreferences, 'llmApiKeyEncrypted'> & {
   hasLlmApiKey: boolean;
+  /** Somebody has set the time zone: until then it is UTC. */
+  hasTimezone: boolean;
 };
 
 const DEFAULT_MODEL = 'deepseek-v4-pro';

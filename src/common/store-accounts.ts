@@ -44,6 +44,9 @@ export type StoreAccountKeys = {
 
 export type StoreProvider = keyof StoreAccountKeys;
 
+/** What an owner can have the hosted service keep as well; whoever signs in to an ad network does it there. */
+export type KeptKeys = Omit<StoreAccountKeys, 'dataforseo' | 'meta_ads' | 'tiktok_ads'>;
+
 /** How the latest sync of one capability ended. */
 export type AccountSync = {
   capability: string;

@@ -115,7 +115,7 @@ export const putLlmSettings: Handler<typeof preferenceRoutes.putLlmSettings> = a
 
 async function replyWith(c: ServerContext, row: Row): Promise<Reply<ApiPreferences>> {
   const prefs = await withProfileModels(mapPreferences(row), row.llm_profile);
-  return ok(c, sanitizePreferencesForApi(prefs));
+  return ok(c, sanitizePreferencesForApi(prefs, row));
 }
 
 async function readRow(ownerEmail: string): Promise<Row | null> {

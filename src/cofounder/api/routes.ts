@@ -29,6 +29,7 @@ import { publicDiaryRoutes } from '#common/api/public-diary.ts';
 import { routineRoutes } from '#common/api/routines.ts';
 import { runRoutes } from '#common/api/runs.ts';
 import { signalRoutes } from '#common/api/signals.ts';
+import { keptKeyRoutes } from '#common/api/store-accounts.ts';
 import { telegramNewsRoutes } from '#common/api/telegram-news.ts';
 import { whyRoutes } from '#common/api/why.ts';
 import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
@@ -64,6 +65,7 @@ const COFOUNDER_ROUTES = [
   ...area(routineRoutes, () => import('./alerts-and-routines.ts')),
   ...area(customWebhookRoutes, () => import('./inbound-webhook.ts')),
   ...area(preferenceRoutes, () => import('./preferences.ts')),
+  ...area(keptKeyRoutes, () => import('./kept-keys.ts')),
 ];
 
 /** They ask for no sign-in: a signature, a secret or a single-use state says for whom they act. */

@@ -83,7 +83,7 @@ test('stored settings survive, and a second first use changes none', async () =>
     runwayFloorMonths: 4.5,
     alertsQuietStart: null,
   });
-  const shown = sanitizePreferencesForApi(prefs);
+  const shown = sanitizePreferencesForApi(prefs, { timezone: null });
   expect(shown.hasLlmApiKey).toBe(true);
   expect(JSON.stringify(shown)).not.toContain('sealed');
 });

@@ -6,9 +6,16 @@ import { type LlmCatalogSnapshot, loadLlmCatalog } from '../models/llm-catalog.t
 import { mapPreferences } from './preference-fields.ts';
 
 /** What every answer of the API carries: whether there is a key, never the key. */
-export function sanitizePreferencesForApi(prefs: CofounderPreferences): ApiPreferences {
+export function sanitizePreferencesForApi(
+  prefs: CofounderPreferences,
+  { timezone }: { timezone: string | null },
+): ApiPreferences {
   const { llmApiKeyEncrypted, ...shown } = prefs;
-  return { ...shown, hasLlmApiKey: Boolean(llmApiKeyEncrypted) };
+  return {
+    ...shown,
+    hasLlmApiKey: Boolean(llmApiKeyEncrypted),
+    hasTimezone: Boolean(timezone),
+  };
 }
 
 /**

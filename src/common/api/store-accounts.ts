@@ -4,7 +4,19 @@
  */
 
 import type { DataMode } from '../providers.ts';
+import type { KeptKeys } from '../store-accounts.ts';
 import { coreRoute } from './route.ts';
+
+/** Keys come in here, and never go out again. */
+export const keptKeyRoutes = {
+  listProviders: coreRoute<object, (keyof KeptKeys)[]>()('GET', '/connect/credentials'),
+  /** In place of those that are there. Each is tried before it is kept. */
+  saveKeys: coreRoute<{ provider: string; keys: readonly object[] }, null>()(
+    'PUT',
+    '/connect/credentials/:provider',
+  ),
+  removeKeys: coreRoute<{ provider: string }, null>()('DELETE', '/connect/credentials/:provider'),
+};
 
 /** What of the owner's data the hosted service reads, and what the owner's own machine. */
 type RoutingPreference = {

@@ -2,8 +2,9 @@
 
 import { normalizeEmail } from '#common/email.ts';
 import { supabase } from '#server/database/client.ts';
-import { readVaultSecret } from '#server/secret-vault.ts';
-import { storeAccounts, storeConnections } from '#server/store-accounts.ts';
+import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
+import { refuseOnOwnersMachine, storeAccounts, storeConnections } from '#server/store-accounts.ts';
+import { resolveSuperwallApp } from './client.ts';
 
 export type SuperwallCredentials = {
   ownerEmail: string;
@@ -33,6 +34,31 @@ export async function hasSuperwallCredentialsRow(ownerEmail: string): Promise<bo
   const connections = await storeConnections(ownerEmail);
   if (!connections) return (await readRow(normalizeEmail(ownerEmail))) !== null;
   return connections.some(({ provider }) => provider === 'superwall');
+}
+
+/** Stored once Superwall has accepted it. */
+export async function saveSuperwallCredentials({
+  ownerEmail,
+  secretKey,
+}: Pick<SuperwallCredentials, 'ownerEmail' | 'secretKey'>): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  await resolveSuperwallApp(secretKey);
+  const known = (await readRow(owner))?.secret_key_secret_id ?? null;
+  const row = {
+    owner_email: owner,
+    secret_key_secret_id: await upsertVaultSecret(known, `superwall_sk_${owner}`, secretKey),
+    last_verified_at: new Date().toISOString(),
+    last_error: null,
+  };
+  await supabase.from('superwall_credentials').upsert(row, { onConflict: 'owner_email' });
+}
+
+export async function deleteSuperwallCredentials(ownerEmail: string): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  await deleteVaultSecret((await readRow(owner))?.secret_key_secret_id ?? null);
+  await supabase.from('superwall_credentials').delete().eq('owner_email', owner);
 }
 
 async function readRow(owner: string) {

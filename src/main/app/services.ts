@@ -11,6 +11,7 @@ import { createAnalyticsReads } from '#main/analytics/analytics-reads.ts';
 import { createAnalyticsSource } from '#main/analytics/analytics-source.ts';
 import { serverAnswers } from '#main/analytics/server-answers.ts';
 import { registerTerminalIpc } from '#main/bridge/terminals.ts';
+import { createKeysInCloud } from '#main/cofounder-worker/keys-in-cloud.ts';
 import { createStoreAccounts } from '#main/cofounder-worker/store-accounts.ts';
 import { relistConnections } from '#main/connections/lost-connections.ts';
 import { createLocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
@@ -23,6 +24,7 @@ import {
 } from '#main/databases/store-check.ts';
 import { endHeavyReads, readElsewhere } from '#main/heavy-reads/pool.ts';
 import { readFollowedKeywords } from '#main/lookups/followed-keywords.ts';
+import { createReviewsCloud } from '#main/lookups/reviews-cloud.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
 import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
@@ -205,7 +207,13 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       overview,
       mirrorRouting: configured && hostedApi.syncRoutingPreferenceToCloud,
     }),
-    ...connectionRequests({ database, overview }),
+    ...connectionRequests({
+      database,
+      overview,
+      keysInCloud:
+        configured &&
+        createKeysInCloud({ ...accounts, accessToken, cloud: createReviewsCloud(hostedApi) }),
+    }),
     ...connectorRequests({ connector, desktop, hostedService }),
     ...cofounderRequests(cofounder),
     ...localDataRequests(database),

@@ -5,7 +5,7 @@ import { fieldsOf } from '#common/loose-values.ts';
 import type { DataMode } from '#common/providers.ts';
 import type { HostedApi } from '#main/account/hosted-api.ts';
 
-type CloudRequest = Omit<AuthenticatedRequest, 'workspaceId' | 'isOthersWorkspace'> & {
+type CloudRequest = Omit<AuthenticatedRequest, 'isOthersWorkspace'> & {
   /** What didn't work, where the service doesn't say it. */
   failure: string;
 };

@@ -1,13 +1,16 @@
-/** Keeps the co-founder on this machine in step with the user who is signed in. */
+/** Keeps the co-founder in step with the user who is signed in: their apps here, their time zone in the cloud. */
 
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
+import { preferenceRoutes } from '#common/api/preferences.ts';
 import { runRoutes } from '#common/api/runs.ts';
-import { apiKey } from '#renderer/data/api/hooks.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
+import { apiKey, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { COFOUNDER_ANSWERS } from './data/everything.ts';
+import { useUpdatePreferences } from './data/preferences.ts';
 import { LOCAL_JOBS_KEY } from './data/runs.ts';
 import { RUNTIME_KEY, useCofounderRuntime, useDatabaseCount } from './settings/runtime.ts';
 
@@ -29,7 +32,24 @@ export async function handOverApps(
 /** Mounted once for the whole window: it draws nothing. */
 export function CofounderLocalBootstrap() {
   useCofounderLocalSync();
+  useTimeZoneInCloud();
   return null;
+}
+
+/** Briefings come in the morning of their owner, whom a co-founder elsewhere can't ask for the zone. */
+function useTimeZoneInCloud(): void {
+  const isInCloud = useCofounderRuntime().data?.mode === 'cloud';
+  const { userId, sessionUserId } = useSession();
+  const isOwnAccount = sessionUserId !== null && userId === sessionUserId;
+  const stored = useApiQuery(
+    preferenceRoutes.getPreferences,
+    isInCloud && isOwnAccount ? {} : null,
+  ).data;
+  const isMissing = stored?.hasTimezone === false;
+  const { mutate } = useUpdatePreferences();
+  useEffect(() => {
+    if (isMissing) mutate({ timezone: ownTimeZone() });
+  }, [isMissing, mutate]);
 }
 
 export function useCofounderLocalSync(): void {

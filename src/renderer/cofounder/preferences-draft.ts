@@ -12,6 +12,7 @@ import {
   preferenceDefaults,
 } from '#common/cofounder-preferences.ts';
 import { LLM_PROVIDER_LABELS } from '#common/llm-providers.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 
 /** The integrations page keeps the list of integrations, which may grow while the settings are open. */
 const DRAFT_FIELDS = [
@@ -42,6 +43,7 @@ export type PreferencesPatch = Pick<ApiPreferences, (typeof DRAFT_FIELDS)[number
 /** Nothing is stored yet. */
 export const defaultPreferencesPatch = (): PreferencesPatch => ({
   ...preferencesApiToPatch({}),
+  timezone: ownTimeZone(),
   scheduleCrons: [...FIRST_SCHEDULE_CRONS],
 });
 

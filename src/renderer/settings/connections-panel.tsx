@@ -21,6 +21,7 @@ import {
 import { CredentialSettings } from './connections/credential-form.tsx';
 import { CREDENTIAL_FORMS } from './connections/credential-forms.ts';
 import { FirstSync, firstSyncOf } from './connections/first-sync.tsx';
+import { KeyInCloud } from './connections/key-in-cloud.tsx';
 import { sectionOfProvider } from './connections/provider-section.ts';
 import { DataForSeoKeySection } from './dataforseo-key.tsx';
 import { RevenueCatKeysSection } from './revenuecat-keys.tsx';
@@ -79,6 +80,7 @@ export function ConnectionsPanel({
             onClick={leadsElsewhere ? () => onOpenSection(section) : toggle}
           >
             {form}
+            {form && <KeyInCloud provider={provider} isSaved={state !== 'not-connected'} />}
             {form && (state === 'connected' || state === 'refused') && (
               <FirstSync {...{ provider, onSync, onOpenFigures }} />
             )}

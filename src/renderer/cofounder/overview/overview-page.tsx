@@ -38,6 +38,7 @@ export function CofounderOverviewPage() {
   const apps = useProductApps(userId).data ?? [];
   const known = appsById(apps);
   const { data: preferences } = usePreferences();
+  const isInCloud = useCofounderRuntime().data?.mode === 'cloud';
   const analysis = useAnalysis();
   // Enough for the last word on every app.
   const reports = useReports({ limit: Math.max(BRIEFINGS_PREVIEW_LIMIT, apps.length) });
@@ -72,7 +73,11 @@ export function CofounderOverviewPage() {
       >
         <BriefingsView
           reports={reports}
-          advice="Once a store is synced and a model key is saved, your co-founder writes one every morning."
+          advice={
+            isInCloud
+              ? 'Once it may use the key of a store in the cloud, under Settings → Connections, your co-founder writes one every morning.'
+              : 'Once a store is synced and a model key is saved, your co-founder writes one every morning.'
+          }
           action={preferences && <RunAnalysis analysis={analysis} apps={live} variant="default" />}
         >
           {() => (

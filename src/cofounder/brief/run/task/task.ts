@@ -13,6 +13,7 @@ import { getPreRunDataRefresher, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
+import { hasStoreAccountSource } from '#server/store-accounts.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { ensureUgcIntegration } from '../../../actions/creator-story.ts';
 import { measureDueExperiments } from '../../../actions/experiment-measurement.ts';
@@ -129,7 +130,7 @@ async function brief(run: Run): Promise<void> {
       };
     },
   );
-  if (isEmpty(store)) throw new Error(`${NOTHING_KNOWN} ${app.appName}. ${CONNECT_STORE}`);
+  if (isEmpty(store)) throw new Error(`${NOTHING_KNOWN} ${app.appName}. ${howToConnect()}`);
 
   const { own, sibling, subscriptions, revenueCat, revenueCatHealth, superwall } = store;
   const stores = sibling ? [own, sibling] : [own];
@@ -260,8 +261,10 @@ async function brief(run: Run): Promise<void> {
 }
 
 const NOTHING_KNOWN = 'There are no figures yet of';
-const CONNECT_STORE =
-  'Connect its store under Settings → Connections and sync it, then run the analysis again.';
+const howToConnect = () =>
+  hasStoreAccountSource()
+    ? 'Connect its store under Settings → Connections and sync it, then run the analysis again.'
+    : 'Connect its store under Settings → Connections and let Launchmate use the key in the cloud, then run the analysis again in some minutes.';
 
 async function preferencesFor({
   ownerEmail,

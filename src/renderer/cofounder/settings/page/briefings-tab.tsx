@@ -1,6 +1,7 @@
 /** When the co-founder writes by itself, and what its briefings are like. */
 
 import { FIRST_SCHEDULE_CRONS } from '#common/cofounder-preferences.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import type { Option } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
@@ -73,7 +74,11 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
             onCheckedChange={(isOn) => onPatch('enabled', isOn)}
           />
         </SettingsRow>
-        <ScheduleRows crons={draft.scheduleCrons} onChange={changeSchedule} />
+        <ScheduleRows
+          crons={draft.scheduleCrons}
+          timezone={draft.timezone}
+          onChange={changeSchedule}
+        />
         <SettingsRow
           label={<label htmlFor="briefs-portfolio">Weekly review</label>}
           hint="On Mondays a look at the whole week, in place of the daily briefing."
@@ -172,10 +177,11 @@ const WEEK = [
 
 type ScheduleRowsProps = {
   crons: readonly string[];
+  timezone: string;
   onChange: (schedule: DailySchedule) => void;
 };
 
-function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
+function ScheduleRows({ crons, timezone, onChange }: ScheduleRowsProps) {
   const runsHere = useCofounderRuntime().data?.mode === 'local';
   const schedule = readDailySchedule(crons);
   if (!schedule) {
@@ -192,6 +198,7 @@ function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
     );
   }
   const { time, days } = schedule;
+  const zone = timezone === ownTimeZone() ? '' : `In the time zone ${timezone}. `;
   const toggle = (day: number) =>
     onChange({
       time,
@@ -203,8 +210,8 @@ function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
         label={<label htmlFor="briefs-time">Time of day</label>}
         hint={
           runsHere
-            ? 'It takes a few minutes to write. What was missed comes as soon as Orvanta is open.'
-            : 'It takes a few minutes to write.'
+            ? `${zone}It takes a few minutes to write. What was missed comes as soon as Orvanta is open.`
+            : `${zone}It takes a few minutes to write.`
         }
       >
         <Input
