@@ -54,7 +54,7 @@ type WorkflowInput = Omit<
   'id' | 'lastRunAt' | 'nextRunAt' | 'lastError' | 'createdAt' | 'updatedAt'
 >;
 
-/** Null when the owner has none with this id; without one a new workflow is made. */
+/** Null when the id is another owner's, or none; without one, or with a free one, a new workflow is made. */
 export async function upsertWorkflow(
   id: string | null,
   workflow: WorkflowInput,
@@ -73,11 +73,15 @@ export async function upsertWorkflow(
     next_run_at: null,
     last_error: null,
   };
-  const writing = id
-    ? workflows().update(row).eq('id', id).eq('owner_email', workflow.ownerEmail)
-    : workflows().insert(row);
-  const saved = (await unlessRefused('no such value', writing.select().maybeSingle()))?.data;
-  return saved ? rowToWorkflow(saved) : null;
+  const update = () =>
+    workflows().update(row).eq('id', String(id)).eq('owner_email', workflow.ownerEmail);
+  const insert = () => workflows().insert({ ...row, ...(id && { id }) });
+  for (const write of id ? [update, insert] : [insert]) {
+    const writing = unlessRefused('no such value', write().select().maybeSingle());
+    const saved = (await unlessRefused('there already', writing))?.data;
+    if (saved) return rowToWorkflow(saved);
+  }
+  return null;
 }
 
 /** Of all owners. */

@@ -84,6 +84,12 @@ test('a workflow is saved whole, for its owner alone', async () => {
   caller.email = owner;
   expect(await call('GET', '/workflows?status=paused')).toMatchObject({ count: 1 });
 
+  const id = crypto.randomUUID();
+  for (const name of ['Asked for', 'Asked for again']) {
+    expect((await save({ id, name })).workflow).toMatchObject({ id, name });
+  }
+  expect(await call('GET', '/workflows')).toMatchObject({ count: 2 });
+
   setCofounderJobRunner({ ...hosted, kind: 'local' });
   expect(await save()).toMatchObject({ status: 503, code: 'UNAVAILABLE' });
 });

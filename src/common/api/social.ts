@@ -26,7 +26,14 @@ export const socialPostRoutes = {
     Page<SocialPost>
   >()('GET', '/social/posts'),
   getPost: coreRoute<ById, SocialPost>()('GET', '/social/posts/:id'),
-  createPost: coreRoute<Partial<SocialPostInput>, SocialPost>()('POST', '/social/posts'),
+  /**
+   * Whoever asks gives the post its id, and keeps it for another try: when only the answer was lost, the
+   * post isn't written, or sent, a second time.
+   */
+  createPost: coreRoute<Partial<SocialPostInput> & { id?: string }, SocialPost>()(
+    'POST',
+    '/social/posts',
+  ),
   /** What is left out stays as it is. */
   updatePost: coreRoute<ById & Partial<SocialPostInput>, SocialPost>()(
     'PATCH',

@@ -55,7 +55,7 @@ export const workflowRoutes = {
     { status?: WorkflowStatus; limit?: number },
     { count: number; workflows: Workflow[] }
   >()('GET', '/cofounder/workflows'),
-  /** Null as its id makes a new one. */
+  /** An id that is free makes a new one: whoever asks again with it gets no second. */
   upsertWorkflow: coreRoute<
     WorkflowSettings & Pick<Workflow, 'name' | 'graph'> & { id: string | null },
     { workflow: Workflow }

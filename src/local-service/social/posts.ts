@@ -1,8 +1,9 @@
 /** The owner's posts: written down, planned, and sent when they are to go out. */
 
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { socialPostRoutes } from '#common/api/social.ts';
-import type { TableRow } from '#common/database.ts';
+import { type TableRow, unlessRefused } from '#common/database.ts';
 import {
   asArray,
   asRecord,
@@ -62,14 +63,27 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
     const wanted = changesOf(given);
     const destinations = await destinationsOf(c, given.account_ids);
     refuseUnready(wanted, destinations.length);
-    const { data } = await supabase
-      .from('social_media_posts')
-      .insert({ ...wanted, owner_email: ownerOf(c), extra_data: fieldsOf(given.extra) })
-      .select('id')
-      .single();
-    await saveDestinations(data.id, destinations);
-    if (given.intent === 'publish') await sendNow(mediaFolder, data.id);
-    return answer(c, data.id, 201);
+    const id = trimmedText(given.id) ?? randomUUID();
+    const row = { ...wanted, id, owner_email: ownerOf(c), extra_data: fieldsOf(given.extra) };
+    const isNew = await unlessRefused(
+      'there already',
+      supabase.from('social_media_posts').insert(row),
+    );
+    if (!isNew) {
+      const known = await findPost(c, id);
+      if (known.status !== 'draft') {
+        if (known.content === wanted.content) return answer(c, id);
+        throw refusal(
+          'PUBLISHED',
+          'This post went out, or was planned, before it was changed.',
+          409,
+        );
+      }
+      await saveChanges(known, wanted, given.extra);
+    }
+    await saveDestinations(id, destinations);
+    if (given.intent === 'publish') await sendNow(mediaFolder, id);
+    return answer(c, id, 201);
   },
   updatePost: async (c, given) => {
     const post = await editablePost(c, String(given.id));

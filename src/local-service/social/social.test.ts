@@ -110,6 +110,34 @@ test('a post goes out to its accounts, and a second try only to those that lack 
   expect(linkedIn.posts).toMatchObject([{ text, media: [expect.stringContaining('image')] }]);
 });
 
+test('a post whose answer was lost is the same when it is asked for again', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const onLinkedIn = accounts.filter(({ platform }) => platform === 'linkedin');
+  const input = {
+    ...{ id: crypto.randomUUID(), intent: 'publish', content: 'Only once' },
+    account_ids: onLinkedIn.map(({ id }) => id),
+  };
+  const [first, second] = [
+    await call('POST', '/social/posts', input),
+    await call('POST', '/social/posts', input),
+  ];
+  expect(second).toEqual(first);
+  expect(second).toMatchObject({ id: input.id, status: 'published' });
+  expect(linkedIn.posts.filter(({ text }) => text === input.content)).toHaveLength(1);
+  const changed = { ...input, content: 'Changed meanwhile' };
+  expect(await call('POST', '/social/posts', changed)).toMatchObject({ code: 'PUBLISHED' });
+  expect(await call('POST', '/social/posts', input, 'else@lanternrow.example')).toMatchObject({
+    message: expect.any(String),
+  });
+
+  const draft = { intent: 'draft', content: 'A first try', id: crypto.randomUUID() };
+  await call('POST', '/social/posts', draft);
+  const finished = { ...draft, content: 'The whole of it' };
+  expect(await call('POST', '/social/posts', finished)).toMatchObject({
+    content: finished.content,
+  });
+});
+
 test.each([
   { failure: { cut: true }, told: "It isn't known whether this went out. Look at LinkedIn first." },
   { failure: { status: 422 }, told: 'LinkedIn refused this: status 422' },

@@ -337,6 +337,8 @@ function useSubmit(post: SocialPost | undefined) {
   const create = useCreateSocialPost();
   const update = useUpdateSocialPost();
   const publish = usePublishSocialPostNow();
+  // Another try is for the same post.
+  const [newId] = useState(() => crypto.randomUUID());
   return useMutation({
     mutationFn: async ({
       linkedApp,
@@ -348,7 +350,7 @@ function useSubmit(post: SocialPost | undefined) {
       const isPlanned = isPublish && submit.form.timing === 'schedule';
       if (!post) {
         const intent = isPlanned ? 'schedule' : submit.intent;
-        return create.mutateAsync({ ...payloadOf(submit, linkedApp), intent });
+        return create.mutateAsync({ ...payloadOf(submit, linkedApp), id: newId, intent });
       }
       // Before anything else: what fails leaves a planned post as it was.
       if (isPublish) await drawOpenSlides(post);

@@ -87,14 +87,17 @@ function useSave(onDone: () => void) {
     setSaving(true);
     try {
       const wanted = { ...settings, name, appId: appId.trim(), status, graph: { nodes, edges } };
-      const upsert = (id: string | null) =>
-        callApi(workflowRoutes.upsertWorkflow, { ...wanted, id });
-      const { workflow } = await upsert(workflowId).catch((error) => {
+      const upsert = (id: string) => {
+        // Before there is an answer, which may be lost: another try is for the same workflow.
+        setDeploy({ workflowId: id });
+        return callApi(workflowRoutes.upsertWorkflow, { ...wanted, id });
+      };
+      await upsert(workflowId ?? crypto.randomUUID()).catch((error) => {
         // It belongs to the account that was signed in here before.
         if (!workflowId || !isMissing(error)) throw error;
-        return upsert(null);
+        return upsert(crypto.randomUUID());
       });
-      setDeploy({ workflowId: workflow.id, status });
+      setDeploy({ status });
       onDone();
     } catch (error) {
       setFailure(getErrorMessage(error) ?? 'Deploy failed');
@@ -189,7 +192,7 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
 function LatestRun() {
   const { data, error } = useLatestRun();
   const run = data?.run;
-  if (!run) return <Failure error={error} />;
+  if (!run) return isMissing(error) ? null : <Failure error={error} />;
   const { status, startedAt, output } = run;
   return (
     <section aria-label="Last run" className="grid gap-1.5">
