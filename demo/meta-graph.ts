@@ -190,7 +190,7 @@ function storeUrls({ appleId, packageName }: CompanyApp): Record<string, string>
 function accountsOf(company: Company): SocialAccount[] {
   const [first] = company.apps;
   const campaigns = company.apps.flatMap((app) =>
-    ['Installs', 'Summer'].map((kind, place) =>
+    ['Installs', 'Website'].map((kind, place) =>
       makeCampaign({
         id: `1202100${app.index + 10}${place + 1}`,
         name: `${app.name} · ${kind}`,
@@ -335,9 +335,9 @@ const EDGES: Readonly<Record<string, (place: Place) => GraphItem[]>> = {
     })),
 };
 
-/** The summer campaigns send people to a web page, so that only their names tell of the app. */
+/** Some campaigns send people to a web page, so that only their names tell of the app. */
 function promotedBy({ app, name }: SocialCampaign, group: SocialAdGroup) {
-  if (!app || name.endsWith('Summer')) return undefined;
+  if (!app || name.endsWith('Website')) return undefined;
   const urls = storeUrls(app);
   const url = group.name.endsWith('Broad') ? (urls.google_play ?? urls.itunes) : urls.itunes;
   return { application_id: applicationId(app), object_store_url: url };

@@ -70,7 +70,7 @@ export async function startOutsideServices(options: Options = {}) {
     }),
     metaAds,
     adsPartner: await startZernio(metaAds),
-    tiktokAds: await startTikTokBusiness(company),
+    tiktokAds: await startTikTokBusiness(company, 12),
     googlePlay: await startGooglePlay(company),
     googlePlayStore: await startGooglePlayStore(company),
     revenueCat: await startRevenueCat(company, customersPerProject, { limitedMs }),

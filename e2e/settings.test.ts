@@ -71,9 +71,12 @@ test('from a RevenueCat key to its data: refused, added, synced, seen', async ()
   expect(await button('Syncing…').isDisabled()).toBe(true);
   await page.getByRole('status').getByText('Synced RevenueCat (1 project').waitFor();
   await page.getByRole('tab', { name: 'App Store Connect' }).click();
-  await page.getByRole('tabpanel').getByRole('button', { name: 'Sync' }).click();
-  const refusal = "Save this provider's local credentials before running sync.";
-  await page.getByRole('alert').getByText(refusal).waitFor();
+  const unconnected = { provider: 'app_store_connect', capability: 'analytics' };
+  expect((await instance.call('runLocalSync', unconnected)).run.message).toBe(
+    "Save this provider's local credentials before running sync.",
+  );
+  await button('Connect App Store Connect').click();
+  await page.getByLabel('Issuer ID').waitFor();
 
   await section('Storage');
   await text('Revenue by keyword').waitFor();

@@ -96,7 +96,12 @@ const isAppId = (name: string) => /^(store_?)?app_?id$/i.test(name);
 
 function chooseFrom(values: unknown[], question: string): unknown {
   const asked = question.toLowerCase();
-  return values.find((value) => asked.includes(String(value).toLowerCase())) ?? values[0];
+  return (
+    values.find((value) => asked.includes(String(value).toLowerCase())) ??
+    // The first of these is often "unlikely".
+    values.find((value) => value === 'likely') ??
+    values[0]
+  );
 }
 
 /** True of most apps. */
@@ -110,6 +115,9 @@ const TEXTS: readonly (readonly [name: RegExp, value: () => string])[] = [
   [/^(locale|language)/i, () => 'en-US'],
   [/^currency/i, () => 'USD'],
   [/title|name|label|headline|theme/i, () => 'Small and useful'],
+  [/^observation/i, () => 'More people came from search than in the weeks before.'],
+  [/against/i, () => 'No release and no change of price fell into these days.'],
+  [/notes$/i, () => 'Worth another look when two more weeks are known.'],
   [/reason|rationale|why|evidence/i, () => 'Several reviews of the last weeks say so.'],
   [/action|suggest|recommend|next|fix/i, () => 'Ask three customers what they miss most.'],
   [/query|question|keyword|search/i, () => 'daily planner'],

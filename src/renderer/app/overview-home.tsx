@@ -11,7 +11,6 @@ import { type DesktopOverview, SYNC_STOPPED, type SyncRun } from '#bridge/sync.t
 import { capitalized } from '#common/capitalized.ts';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { providerLabel } from '#common/providers.ts';
-import { platformLabel } from '#common/store-platform.ts';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { usePreferences } from '#renderer/cofounder/data/preferences.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
@@ -21,7 +20,7 @@ import { AppMark } from '#renderer/data/app-mark.tsx';
 import {
   type AppsQuery,
   appTitle,
-  normalizePlatform,
+  storesOfProduct,
   type UserApp,
 } from '#renderer/data/user-apps.ts';
 import { countRoutes, hasRoutes } from '#renderer/settings/routes.ts';
@@ -42,6 +41,8 @@ type OverviewHomeProps = {
   overview: DesktopOverview;
   /** One row a product. */
   apps: readonly UserApp[];
+  /** With all builds of each. */
+  allApps: readonly UserApp[];
   appsQuery: AppsQuery;
   onSelectApp?: (rowId: string) => void;
   onOpenSettings: (section: string) => void;
@@ -104,9 +105,9 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
   );
 }
 
-type AppsProps = Pick<OverviewHomeProps, 'apps' | 'appsQuery' | 'onSelectApp'>;
+type AppsProps = Pick<OverviewHomeProps, 'apps' | 'allApps' | 'appsQuery' | 'onSelectApp'>;
 
-function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
+function YourApps({ apps, allApps, appsQuery, onSelectApp }: AppsProps) {
   if (apps.length === 0) {
     return (
       <DashboardSection title="Your apps">
@@ -151,7 +152,7 @@ function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
           {
             title: 'Platform',
             className: 'whitespace-nowrap',
-            cell: (app) => platformLabel(normalizePlatform(app.platform)),
+            cell: (app) => storesOfProduct(app, allApps),
           },
         ]}
         rows={apps}

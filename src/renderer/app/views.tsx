@@ -79,6 +79,7 @@ export const VIEWS: readonly ViewEntry[] = [
         overview && {
           overview,
           apps: shell.apps,
+          allApps: shell.allApps,
           appsQuery: shell.appsQuery,
           onSelectApp: hasView('app') ? selectApp : undefined,
           onOpenSettings: shell.openSettings,

@@ -122,14 +122,19 @@ type Named = Pick<UserApp, 'app_name' | 'bundle_id' | 'store_app_id'>;
 export const getUserAppLabel = (app: Named): string =>
   app.app_name || app.bundle_id || app.store_app_id;
 
-/** Names a product by the app that stands for it and the stores that its builds are in. */
-export function productGroupLabel(app: UserApp, allApps: readonly UserApp[]): string {
+/** "App Store, Google Play": where the builds of the app's product are. */
+export function storesOfProduct(app: UserApp, allApps: readonly UserApp[]): string {
+  const { id, product_group_id: product } = app;
   const builds = allApps.filter(
-    (other) => other.id === app.id || other.product_group_id === app.product_group_id,
+    (other) => other.id === id || (product !== null && other.product_group_id === product),
   );
   const stores = new Set(builds.map((build) => platformLabel(normalizePlatform(build.platform))));
-  return `${getUserAppLabel(app)} · ${[...stores].join(', ')}`;
+  return [...stores].join(', ');
 }
+
+/** Names a product by the app that stands for it and the stores that its builds are in. */
+export const productGroupLabel = (app: UserApp, allApps: readonly UserApp[]): string =>
+  `${getUserAppLabel(app)} · ${storesOfProduct(app, allApps)}`;
 
 /** How the window itself calls an app. */
 export const appTitle = (app: Pick<UserApp, 'app_name' | 'app_id'>): string =>

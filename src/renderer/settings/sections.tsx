@@ -29,6 +29,7 @@ import type { Icon } from '#renderer/ui/icon.ts';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { CloudAdsIntegrationsPanel } from './cloud-ads-panel.tsx';
+import { sectionOfProvider } from './connections/provider-section.ts';
 import { ConnectionsPanel } from './connections-panel.tsx';
 import { AboutSettings, ContactSettings, UpdateMark } from './contact-and-about.tsx';
 import { DataPanel } from './data-panel.tsx';
@@ -53,7 +54,7 @@ export type SettingsWindow = {
   changeMode: (preference: RoutingPreference, mode: DataMode) => Promise<void>;
   settingsSection: string | null;
   settingsItem: string | null;
-  openSettings: (section: string) => void;
+  openSettings: (section: string, item?: string) => void;
   closeSettings: () => void;
   /** Leaves the settings for synced figures. */
   openDataset: (datasetId: string) => void;
@@ -147,7 +148,7 @@ export const settingsGroups: readonly SettingsGroup[] = [
             overview={overview}
             firstOpen={shell.settingsItem}
             onSync={shell.runLocalSync}
-            onOpenAdsIntegrations={() => shell.openSettings('cloud-ads')}
+            onConnect={(provider) => shell.openSettings(sectionOfProvider(provider), provider)}
           />
         ),
       },

@@ -1,10 +1,12 @@
 import { ArrowLeft, Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useRef, useState } from 'react';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { DashboardPageContent, DashboardPageHeader } from '#renderer/ui/layout/page.tsx';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
+import { useEscape } from '#renderer/ui/layout/use-escape.ts';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import {
   isSettingsMatch,
@@ -14,19 +16,36 @@ import {
   settingsNavItems,
 } from './sections.tsx';
 
+const TYPED_IN = 'textarea, input:not([type=checkbox], [type=radio], [type=search])';
+
 /** Takes the whole window: the sections at the left, the chosen one at the right. */
 export function SettingsScreen({ shell }: { shell: SettingsWindow }) {
   const { overview, overviewError, settingsSection, openSettings, closeSettings } = shell;
-  useEscape(closeSettings);
+  /** The section where something was typed and not saved yet. */
+  const written = useRef<string | null>(null);
+  const [isAsking, setIsAsking] = useState(false);
   // Other screens may name a section that this version doesn't have.
   const offered = settingsNavItems();
   const current = offered.find(({ id }) => id === settingsSection) ?? offered[0];
+  useEscape(() => {
+    if (current && written.current === current.id) setIsAsking(true);
+    else closeSettings();
+  });
   return (
     <div className="flex h-full">
       <SettingsNav shell={shell} current={current} onSelect={({ id }) => openSettings(id)} />
       <div className="flex min-w-0 flex-1 flex-col">
         <DashboardPageHeader title={current?.label ?? 'Settings'} />
-        <main key={current?.id} className="min-h-0 flex-1 overflow-y-auto">
+        <main
+          key={current?.id}
+          className="min-h-0 flex-1 overflow-y-auto"
+          onInput={({ target }) => {
+            if ((target as Element).matches(TYPED_IN)) written.current = current?.id ?? null;
+          }}
+          onSubmit={() => {
+            written.current = null;
+          }}
+        >
           <DashboardPageContent maxWidth="3xl" className="mx-0 gap-8">
             <ErrorBoundary>
               {overview && current?.panel({ shell, overview })}
@@ -37,6 +56,14 @@ export function SettingsScreen({ shell }: { shell: SettingsWindow }) {
             </ErrorBoundary>
           </DashboardPageContent>
         </main>
+        <ConfirmDialog
+          title="Discard what you have written?"
+          confirmLabel="Discard"
+          cancelLabel="Keep writing"
+          isOpen={isAsking}
+          onClose={() => setIsAsking(false)}
+          run={closeSettings}
+        />
       </div>
     </div>
   );
@@ -113,18 +140,4 @@ function SettingsNav({ shell, current, onSelect }: SettingsNavProps) {
       </nav>
     </aside>
   );
-}
-
-const TAKES_TEXT = 'input, textarea, [contenteditable]';
-
-/** Closes the screen unless the key belongs to a text or to a layer above. */
-function useEscape(onEscape: () => void) {
-  useEffect(() => {
-    const press = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      if (!(event.target as Element).closest(TAKES_TEXT)) onEscape();
-    };
-    document.addEventListener('keydown', press);
-    return () => document.removeEventListener('keydown', press);
-  }, [onEscape]);
 }

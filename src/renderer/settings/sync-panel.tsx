@@ -23,7 +23,7 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Tabs, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { SettingsGroup, SettingsTabsBar } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
-import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner, getErrorMessage, Status } from '#renderer/ui/states.tsx';
 import {
   getSyncableRoutesForProvider,
   hasRoutes,
@@ -37,11 +37,11 @@ type SyncPanelProps = {
   firstOpen: string | null;
   /** Answers an `error` run when the sync was refused. */
   onSync: (target: SyncTarget) => Promise<SyncRun>;
-  /** Where ad networks are connected. */
-  onOpenAdsIntegrations: () => void;
+  /** Opens the place of the provider's keys. */
+  onConnect: (provider: string) => void;
 };
 
-export function SyncPanel({ overview, firstOpen, onSync, onOpenAdsIntegrations }: SyncPanelProps) {
+export function SyncPanel({ overview, firstOpen, onSync, onConnect }: SyncPanelProps) {
   const syncRuns = useSyncRuns();
   const providers = syncProvidersInOverview(syncRuns);
   const [chosen, setChosen] = useState(firstOpen ?? providers[0]);
@@ -73,11 +73,7 @@ export function SyncPanel({ overview, firstOpen, onSync, onOpenAdsIntegrations }
             routes={getSyncableRoutesForProvider(active, overview.routingPreferences)}
             runs={syncRuns.filter((run) => run.provider === active)}
             message={message}
-            onConnect={
-              isAdNetwork(active) && !isConnected(active, overview.connections)
-                ? onOpenAdsIntegrations
-                : null
-            }
+            onConnect={isConnected(active, overview.connections) ? null : () => onConnect(active)}
             onRunRoute={(route) => start.mutate(route)}
           />
         </TabsContent>
@@ -157,14 +153,14 @@ function ProviderSyncTab({
         ))}
         {latest && (
           <p className="text-label text-muted tabular-nums">
-            Last run: <StatusBadge status={latest.status} /> · {formatDate(latest.startedAt)}
+            Last run: <RunStatus status={latest.status} /> · {formatDate(latest.startedAt)}
             {latest.rowsImported > 0 && ` · ${formatNumber(latest.rowsImported)} rows`}
           </p>
         )}
         {message && (
           <FeedbackBanner tone={MESSAGE_TONE[message.status]}>{message.text}</FeedbackBanner>
         )}
-        {onConnect && <ConnectFirst name={providerLabel(provider)} onConnect={onConnect} />}
+        {onConnect && <ConnectFirst provider={provider} onConnect={onConnect} />}
         {!onConnect && routes.length > 0 && (
           <Panel padding="none" className="divide-y divide-border">
             {routes.map((route) => {
@@ -190,17 +186,22 @@ function ProviderSyncTab({
   );
 }
 
-const ConnectFirst = ({ name, onConnect }: { name: string; onConnect: () => void }) => (
-  <Panel tone="warning" className="grid justify-items-start gap-2">
-    <p className="font-medium">Connect {name}</p>
-    <p className="text-muted">
-      Authorize {name} in Ads integrations, then run Sync to cache data on {THIS_MACHINE}.
-    </p>
-    <Button size="sm" onClick={onConnect}>
-      Connect {name}
-    </Button>
-  </Panel>
-);
+function ConnectFirst({ provider, onConnect }: { provider: string; onConnect: () => void }) {
+  const name = providerLabel(provider);
+  return (
+    <Panel tone="warning" className="grid justify-items-start gap-2">
+      <p className="font-medium">Connect {name}</p>
+      <p className="text-muted">
+        {isAdNetwork(provider)
+          ? `Authorize ${name} in Ads integrations, then run Sync to cache data on ${THIS_MACHINE}.`
+          : 'Save its key under Connections, then run Sync.'}
+      </p>
+      <Button size="sm" onClick={onConnect}>
+        Connect {name}
+      </Button>
+    </Panel>
+  );
+}
 
 type RouteRowProps = { route: SyncRoute; isBusy: boolean; onRun: () => void };
 
@@ -230,7 +231,7 @@ function HistoryRow({ run }: { run: SyncRun }) {
       <div className="min-w-0">
         <p className="flex items-center gap-2 font-medium">
           {capabilityLabel(run.capability)}
-          <StatusBadge status={run.status} />
+          <RunStatus status={run.status} />
         </p>
         {[run.message, ...(run.status === 'success' ? run.failures : []).map((one) => one.message)]
           .filter((text) => text !== null)
@@ -252,14 +253,8 @@ function HistoryRow({ run }: { run: SyncRun }) {
   );
 }
 
-const STATUS_LOOK = {
-  success: { variant: 'secondary', className: 'text-foreground' },
-  running: { variant: 'outline', className: 'text-foreground' },
-  error: { variant: 'destructive' },
-} as const;
+const TONES = { success: 'success', running: 'info', error: 'destructive' } as const;
 
-const StatusBadge = ({ status }: { status: SyncRun['status'] }) => (
-  <Badge size="sm" {...STATUS_LOOK[status]}>
-    {capitalized(status)}
-  </Badge>
+const RunStatus = ({ status }: Pick<SyncRun, 'status'>) => (
+  <Status tone={TONES[status]}>{capitalized(status)}</Status>
 );

@@ -55,7 +55,7 @@ export function SocialPostsList({
         title="No posts yet"
         description="Compose a post or schedule one on the calendar. Connected accounts can publish immediately."
         action={
-          <Button size="sm" onClick={onCompose}>
+          <Button variant="outline" size="sm" onClick={onCompose}>
             New post
           </Button>
         }

@@ -1,7 +1,5 @@
-import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { formatCurrencyAmount, formatDateLong } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
@@ -47,15 +45,7 @@ export function AdsRowPane({ provider, level, row, onClose }: AdsRowPaneProps) {
     ['Target CPA', row.targetCpa && money(row.targetCpa)],
   ];
   return (
-    <Pane
-      side="right"
-      title={row.name}
-      actions={
-        <Button variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
-          <X aria-hidden />
-        </Button>
-      }
-    >
+    <Pane side="right" title={row.name} onClose={onClose}>
       <div className="p-4">
         <Properties values={values.filter(([, value]) => value)} />
       </div>

@@ -58,10 +58,10 @@ export function Sidebar({ shell, view, onSearch }: SidebarProps) {
         isCollapsed ? 'w-14' : 'w-60',
       )}
     >
-      <div className="px-2.5 pt-3">
+      <div className="px-2.5 py-3">
         <SearchButton isCollapsed={isCollapsed} onClick={onSearch} />
       </div>
-      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-2.5 py-3">
+      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-2.5 pb-3">
         <section aria-label="My apps" className="grid gap-2">
           {!isCollapsed && <Eyebrow className="px-1.5">My apps</Eyebrow>}
           <AppTiles shell={shell} view={view} isCollapsed={isCollapsed} />

@@ -1,6 +1,6 @@
 /** What the co-founder wants to change: proposals to decide on, and what became of the earlier ones. */
 
-import { RotateCw, SquareKanban, Trash2, Undo2, X } from 'lucide-react';
+import { RotateCw, SquareKanban, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { proposedTextOf, resolveProviderId } from '#common/action-types.ts';
 import { getProvider } from '#common/integrations.ts';
@@ -302,11 +302,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
       side="right"
       title={name}
       className="@max-[800px]:absolute @max-[800px]:inset-y-0 @max-[800px]:right-0"
-      actions={
-        <Button variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
-          <X aria-hidden />
-        </Button>
-      }
+      onClose={onClose}
     >
       <div className="grid gap-5 p-4">
         <ActionTypePayloadFull action={action} />

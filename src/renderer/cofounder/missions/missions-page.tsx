@@ -8,7 +8,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
-import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -46,11 +46,11 @@ export function MissionsPage() {
   });
   return (
     <DashboardPageContent maxWidth="5xl" className="content-start gap-4">
-      <PageMeta>
+      <p className="text-muted">
         Multi-step jobs the ASO agent runs end-to-end — like localizing your App Store page for
         markets that already download it. Approve once; the agent translates, saves drafts,
         publishes to App Store Connect, verifies, and reports back.
-      </PageMeta>
+      </p>
       <NewMission />
       <MissionsPanel appId={appId} />
     </DashboardPageContent>

@@ -1,12 +1,10 @@
 /** One keyword: how its position has moved, how much it is searched, and who else ranks for it. */
 
-import { X } from 'lucide-react';
 import { lazy, type ReactNode, Suspense } from 'react';
 import { seoKeywordRoutes } from '#common/api/seo.ts';
 import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -42,15 +40,7 @@ export function KeywordPane({ keyword, project, onClose }: KeywordPaneProps) {
     ['Last check', formatCheckTime(keyword.lastCheckedAt)],
   ];
   return (
-    <Pane
-      side="right"
-      title={keyword.keyword}
-      actions={
-        <Button variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
-          <X aria-hidden />
-        </Button>
-      }
-    >
+    <Pane side="right" title={keyword.keyword} onClose={onClose}>
       <div className="grid grid-cols-1 gap-5 p-4">
         <Properties values={facts.filter(([, value]) => value)} />
         <QueryView

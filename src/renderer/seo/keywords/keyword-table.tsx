@@ -102,12 +102,7 @@ export function KeywordTable(props: KeywordTableProps) {
           </TableHead>
         </TableRow>
       </TableHeader>
-      <TableBody
-        onKeyDown={(event) => {
-          if (event.key === 'Escape') onOpen(null);
-          else stepThroughRows(event, isOpen);
-        }}
-      >
+      <TableBody onKeyDown={(event) => stepThroughRows(event, isOpen)}>
         {keywords.length === 0 && (
           <TableEmpty colSpan={11}>No keywords match the current filters.</TableEmpty>
         )}

@@ -5,7 +5,7 @@ import type { AgentTemplate } from '#common/api/agent-templates.ts';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
-import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection, panelVariants } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -28,10 +28,10 @@ export function AgentsHomeView() {
   return (
     <AgentsGate>
       <DashboardPageContent maxWidth="5xl" className="grid content-start gap-6">
-        <PageMeta>
+        <p className="text-muted">
           Chat-first specialists with instructions and connectors — separate from deterministic
           Workflows playbooks.
-        </PageMeta>
+        </p>
         <YourAgents />
         {hasTemplates && <Templates />}
       </DashboardPageContent>

@@ -1,6 +1,5 @@
 /** The record behind a node, and what its owner can do with it. */
 
-import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
@@ -27,11 +26,7 @@ export function RecordPane({ node, graph, onSelect, onClose }: RecordPaneProps) 
       side="right"
       title={episode ? 'Episode' : node.label}
       className="absolute inset-y-0 right-0 z-10"
-      actions={
-        <Button variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
-          <X aria-hidden />
-        </Button>
-      }
+      onClose={onClose}
     >
       <div className="grid gap-4 p-4">
         {fact ? (
