@@ -92,22 +92,23 @@ type SubscriptionDay = {
 
 type SubscriptionMetrics = DayWindow & {
   appId: string | null;
+  /** All null while none of the days was told. */
   totals: {
     /** Of the latest day whose money is known. */
     mrr_usd: number | null;
     mrr_delta_pct: number | null;
     arr_usd: number | null;
-    paying_subscribers: number;
+    paying_subscribers: number | null;
     arpu_usd: number | null;
     avg_churn_rate: number | null;
     monthly_churn_rate: number | null;
-    trial_conversion_rate: number;
-    new_subscriptions: number;
-    canceled_subscriptions: number;
-    refunded_subscriptions: number;
-    trial_starts: number;
-    trial_conversions: number;
-    expired_subscriptions: number;
+    trial_conversion_rate: number | null;
+    new_subscriptions: number | null;
+    canceled_subscriptions: number | null;
+    refunded_subscriptions: number | null;
+    trial_starts: number | null;
+    trial_conversions: number | null;
+    expired_subscriptions: number | null;
   };
   apps: {
     appId: string;

@@ -8,6 +8,7 @@ import { sumOfKnown } from './figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber, pickString } from './loose-values.ts';
 import { metaUnitsOf } from './meta-budgets.ts';
 import { per } from './per.ts';
+import type { Figure } from './periods.ts';
 
 export type AppleAdsInstallBreakdown = {
   installsTapThrough: number;
@@ -118,7 +119,7 @@ export type AdsTotals = AdsCounts &
     >
   >;
 
-export type AdsIntelligencePayload = {
+export type AdsIntelligencePayload = Partial<Pick<Figure, 'days' | 'asked'>> & {
   from: string;
   to: string;
   appId: string | null;

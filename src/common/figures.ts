@@ -43,3 +43,9 @@ export const moneyText = (amount: number, currency = 'USD'): string =>
 /** In whole per cent; 0 where there is nothing to compare with. */
 export const percentChange = (from: number, to: number): number =>
   from === 0 ? 0 : Math.round((100 * (to - from)) / from);
+
+/** Null is what nobody has told of, which isn't the same as none. */
+export type OrUnknown<Figures> = { [Name in keyof Figures]: Figures[Name] | null };
+
+export const unknownOf = <Figures extends object>(figures: Figures): OrUnknown<Figures> =>
+  Object.fromEntries(Object.keys(figures).map((name) => [name, null])) as OrUnknown<Figures>;

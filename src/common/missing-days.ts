@@ -5,7 +5,7 @@
 
 import { tableLabel } from './datasets.ts';
 import { daysInWords } from './day-span.ts';
-import type { DayWindow } from './days.ts';
+import { type DayWindow, daysBetween } from './days.ts';
 
 export type MissingDays = {
   /** That would hold them. */
@@ -25,6 +25,16 @@ export const missingDaysIn = (
       days: days.filter((day) => window && day >= window.from && day <= window.to),
     }))
     .filter(({ days }) => days.length > 0);
+
+/** Whether a table has told of any day of the window; null is one of which it knows nothing. */
+export const isTold = (
+  table: string,
+  window: DayWindow | null,
+  missing: readonly MissingDays[],
+): window is DayWindow => {
+  const lacking = new Set(missing.find((one) => one.table === table)?.days);
+  return window !== null && daysBetween(window.from, window.to).some((day) => !lacking.has(day));
+};
 
 /** "Downloads and proceeds of Dec 3 – 5, Dec 8 could not be read": what lacks the same days together. */
 export function missingDaysInWords(missing: readonly MissingDays[]): string {

@@ -3,7 +3,8 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { addDays } from '#common/days.ts';
-import { periodOf } from '#common/periods.ts';
+import { isTold } from '#common/missing-days.ts';
+import { overlapOf, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { listAppVersions } from '#integrations/app-store-connect/client/resources.ts';
@@ -93,14 +94,19 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         const known = await knownDaysIn('asc_daily_metrics', { user_id: userId });
         if (!known) return { appId, note: NO_SALES, countries: [], ...elsewhere };
         const { covers, ...days } = knownPart(known, period);
+        const tables = ['asc_daily_metrics'];
+        const missing = await readMissingDays({ userId, appId, tables, ...days });
+        const gaps = noteOnMissingDays(missing);
+        if (!isTold('asc_daily_metrics', overlapOf(known, days), missing)) {
+          const unread = { note: NO_SALES_THEN, countries: [], ...(gaps && { missing: gaps }) };
+          return { appId, ...days, covers, ...unread, ...elsewhere };
+        }
         const { data: rows } = await supabase.rpc('asc_country_summary', {
           p_user_id: userId,
           p_app_apple_id: appId,
           p_from: days.from,
           p_to: days.to,
         });
-        const tables = ['asc_daily_metrics'];
-        const gaps = noteOnMissingDays(await readMissingDays({ userId, appId, tables, ...days }));
         const sum = (values: (number | null)[]) =>
           values.reduce<number>((total, value) => total + (value ?? 0), 0);
         return {
@@ -219,3 +225,5 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
 }
 
 const NO_SALES = 'No Sales reports are here yet, so the figures are unknown (not zero).';
+const NO_SALES_THEN =
+  'No Sales reports of these days are here, so the figures are unknown (not zero).';

@@ -140,6 +140,10 @@ test('totals cover every country, not only those of the list', async () => {
     ],
     note: 'The totals cover all 3 countries, the list the first 2.',
   });
+  const before = { from: isoDaysAgo(60), to: isoDaysAgo(50) };
+  const unsynced = await call('get_country_breakdown', before);
+  expect(unsynced).toMatchObject({ ...before, covers: '0 of 11 days', countries: [] });
+  expect(unsynced).not.toHaveProperty('totals');
 });
 
 test('connections, actions and saved sources are the owner’s own', async () => {

@@ -110,6 +110,7 @@ test('source totals cover the store’s own sources only', () => {
   const { sources, totals } = buildAppSources({
     appId: '1',
     ...window,
+    isKnown: true,
     rows: [row('App Store search', '200', 50), row('Web referrer', '300', 900), row('', '5', 0)],
   });
   expect(sources.map((source) => [source.source, source.conversion_rate])).toEqual([
@@ -145,6 +146,7 @@ const subscribed = (
 test('subscription metrics weigh churn by subscribers and compare the last day with the first', () => {
   const metrics = buildSubscriptionMetrics({
     ...window,
+    isKnown: true,
     rows: [
       subscribed('2', '2026-03-02', {
         mrr_usd: 150,
@@ -181,6 +183,11 @@ test('what nobody has told of is unknown', () => {
   expect(buildMetricsOverview({ ...unread, ...none }).totals).toMatchObject({
     ...{ downloads: 0, revenue: 0, impressions: null, page_views: null, conversion_rate: null },
   });
-  const subscriptions = buildSubscriptionMetrics({ ...window, rows: [] });
+  const subscriptions = buildSubscriptionMetrics({ ...window, rows: [], isKnown: false });
   expect(subscriptions).toMatchObject({ appId: null, apps: [], series: [] });
+  expect(new Set(Object.values(subscriptions.totals))).toEqual(new Set([null]));
+  const without = buildSubscriptionMetrics({ ...window, rows: [], isKnown: true });
+  expect(without.totals).toMatchObject({ mrr_usd: 0, paying_subscribers: 0, trial_starts: 0 });
+  const sources = buildAppSources({ ...window, appId: '1', rows: [], isKnown: false });
+  expect(sources.totals).toEqual({ impressions: null, page_views: null, conversion_rate: null });
 });

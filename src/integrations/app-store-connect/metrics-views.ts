@@ -2,7 +2,8 @@
 
 import { monthlyChurn } from '#common/churn.ts';
 import type { DayWindow } from '#common/days.ts';
-import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
+import { type OrUnknown, unknownOf } from '#common/figures.ts';
+import { isTold, type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   type AscAcquisitionDailyRow,
@@ -65,6 +66,12 @@ export type AscAppDetail = Told & {
 
 const MAX_DETAIL_COUNTRIES = 20;
 
+/** Without those windows of which no day could be read. */
+const readableDays = ({ days, missing }: Coverage): Coverage['days'] => ({
+  sales: isTold('asc_daily_metrics', days.sales, missing) ? days.sales : null,
+  visits: isTold('asc_analytics_daily_metrics', days.visits, missing) ? days.visits : null,
+});
+
 const toldOf = ({ from, to, days, missing }: DayWindow & Coverage): Told => ({
   from,
   to,
@@ -84,7 +91,8 @@ export function buildMetricsOverview(
       analyticsRows: readonly AscAcquisitionDailyRow[];
     },
 ): AscMetricsOverview {
-  const { days, salesRows, visitedSales, countryRows, analyticsRows } = input;
+  const { salesRows, visitedSales, countryRows, analyticsRows } = input;
+  const days = readableDays(input);
   const salesByApp = Map.groupBy(salesRows, (row) => row.app_apple_id);
   const analyticsByApp = Map.groupBy(analyticsRows, (row) => row.app_apple_id);
   const appIds = new Set([...salesByApp.keys(), ...analyticsByApp.keys()]);
@@ -147,7 +155,7 @@ export function buildAppDetail(
     appId,
     appName,
     ...toldOf(input),
-    totals: salesTotals(days, salesRows, analyticsRows, visitedSales),
+    totals: salesTotals(readableDays(input), salesRows, analyticsRows, visitedSales),
     daily,
     countries: countryTotals(countryRows).slice(0, MAX_DETAIL_COUNTRIES),
   };
@@ -199,8 +207,8 @@ export type AscAppSources = {
   from: string;
   to: string;
   sources: ({ source: string } & VisitTotals)[];
-  /** Of the visits that the store itself brought. */
-  totals: VisitTotals;
+  /** Of the visits that the store itself brought; null is unknown. */
+  totals: OrUnknown<VisitTotals>;
 };
 
 /** Here the rate is page views for an impression. */
@@ -213,13 +221,16 @@ export function buildAppSources(input: {
   from: string;
   to: string;
   rows: readonly SourceRow[];
+  /** Whether any of these days was told. */
+  isKnown: boolean;
 }): AscAppSources {
-  const { appId, from, to, rows } = input;
+  const { appId, from, to, rows, isKnown } = input;
   const sources = [...Map.groupBy(rows, (row) => row.source || 'Unavailable')]
     .map(([source, ofSource]) => ({ source, ...visitTotals(ofSource) }))
     .sort((a, b) => b.impressions - a.impressions);
   const acquired = rows.filter((row) => isAscAcquisitionSource(row.source));
-  return { appId, from, to, sources, totals: visitTotals(acquired) };
+  const totals = visitTotals(acquired);
+  return { appId, from, to, sources, totals: isKnown ? totals : unknownOf(totals) };
 }
 
 function visitTotals(rows: readonly SourceRow[]): VisitTotals {
@@ -276,19 +287,22 @@ export type AscSubscriptionMetrics = {
   from: string;
   to: string;
   appId: string | null;
-  totals: {
-    /** Of the latest day whose money is known. */
-    mrr_usd: number | null;
-    /** A fraction of what there was before the first day. */
-    mrr_delta_pct: number;
-    arr_usd: number | null;
-    paying_subscribers: number;
-    arpu_usd: number | null;
-    /** Of a day. */
-    avg_churn_rate: number | null;
-    monthly_churn_rate: number | null;
-    trial_conversion_rate: number;
-  } & Record<(typeof TOTALLED_EVENTS)[number], number>;
+  /** All null while none of the days was told. */
+  totals: OrUnknown<
+    {
+      /** Of the latest day whose money is known. */
+      mrr_usd: number | null;
+      /** A fraction of what there was before the first day. */
+      mrr_delta_pct: number;
+      arr_usd: number | null;
+      paying_subscribers: number;
+      arpu_usd: number | null;
+      /** Of a day. */
+      avg_churn_rate: number | null;
+      monthly_churn_rate: number | null;
+      trial_conversion_rate: number;
+    } & Record<(typeof TOTALLED_EVENTS)[number], number>
+  >;
   apps: (SubscriptionFigures & {
     appId: string;
     appName: string;
@@ -307,9 +321,11 @@ export function buildSubscriptionMetrics(input: {
   appId?: string | null;
   /** With those of the day before the first, which tell what the period began with. */
   rows: readonly AscSubscriptionDailyRow[];
+  /** Whether any of these days was told. */
+  isKnown: boolean;
   appMeta?: AscAppMeta;
 }): AscSubscriptionMetrics {
-  const { from, to, appId = null, appMeta } = input;
+  const { from, to, appId = null, isKnown, appMeta } = input;
   const days = [...Map.groupBy(input.rows, (row) => row.metric_date)]
     .sort(([a], [b]) => compare(a, b))
     .map(([metric_date, ofDay]) => subscriptionDay(metric_date, ofDay));
@@ -318,8 +334,8 @@ export function buildSubscriptionMetrics(input: {
   const priced = days.filter((day) => day.mrr_usd !== null);
   const last = priced.at(-1);
   // An app of which a known period tells nothing has no subscriptions.
-  const unknown = series.length > 0 || !from ? null : 0;
-  const mrr = last?.mrr_usd ?? unknown;
+  const nothing = series.length > 0 ? null : 0;
+  const mrr = last?.mrr_usd ?? nothing;
   const firstMrr = priced[0]?.mrr_usd ?? 0;
   const apps = [...Map.groupBy(rows, (row) => row.app_apple_id)].map(([id, ofApp]) => {
     const newestFirst = ofApp.toSorted((a, b) => compare(b.metric_date, a.metric_date));
@@ -340,21 +356,22 @@ export function buildSubscriptionMetrics(input: {
   });
   const events = sums(series, TOTALLED_EVENTS);
   const churn = averageChurn(series);
+  const totals = {
+    mrr_usd: mrr,
+    mrr_delta_pct: rounded(share((mrr ?? 0) - firstMrr, firstMrr), 4),
+    arr_usd: mrr === null ? null : rounded(mrr * 12, 2),
+    paying_subscribers: series.at(-1)?.paying_subscribers ?? 0,
+    arpu_usd: last?.arpu_usd ?? nothing,
+    avg_churn_rate: churn,
+    monthly_churn_rate: churn === null ? null : rounded(monthlyChurn(churn), 4),
+    trial_conversion_rate: rounded(share(events.trial_conversions, events.trial_starts), 4),
+    ...events,
+  };
   return {
     from,
     to,
     appId,
-    totals: {
-      mrr_usd: mrr,
-      mrr_delta_pct: rounded(share((mrr ?? 0) - firstMrr, firstMrr), 4),
-      arr_usd: mrr === null ? null : rounded(mrr * 12, 2),
-      paying_subscribers: series.at(-1)?.paying_subscribers ?? 0,
-      arpu_usd: last?.arpu_usd ?? unknown,
-      avg_churn_rate: churn,
-      monthly_churn_rate: churn === null ? null : rounded(monthlyChurn(churn), 4),
-      trial_conversion_rate: rounded(share(events.trial_conversions, events.trial_starts), 4),
-      ...events,
-    },
+    totals: isKnown ? totals : unknownOf(totals),
     apps: apps.sort((a, b) => (b.mrr_usd ?? 0) - (a.mrr_usd ?? 0)),
     series,
   };

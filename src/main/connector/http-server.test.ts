@@ -175,6 +175,8 @@ test('paired programs look up the stores, sync and read what is stored', async (
   expect(synced.body.data).toMatchObject({ ok: true, days: 5, packages: 1 });
   const vitals = await read(`/v1/connect/google-play/vitals-daily?from=&to=${isoDaysAgo(0)}`);
   expect(vitals).toHaveLength(synced.body.data.rows);
+  // Google tells of a day some days later.
+  expect(await read('/v1/connect/google-play/vitals-daily?days=1')).toHaveLength(1);
 
   const place = `/v1/connect/google-play/apps/${app?.packageName}/vitals`;
   const live = await read(`${place}/crash?days=3&metrics=,%20userPerceivedCrashRate%20`);
@@ -199,6 +201,8 @@ test('paired programs look up the stores, sync and read what is stored', async (
   expect(overview).toMatchObject({ ...newest, visits: newest, totals: { downloads: null } });
   expect(overview.apps).toHaveLength(3);
   expect(overview.totals.impressions).toBeGreaterThan(0);
+  const may = await read('/v1/connect/metrics/subscriptions?from=2026-05-01&to=2026-05-31');
+  expect(may.totals).toMatchObject({ mrr_usd: null, paying_subscribers: null, trial_starts: null });
   expect(await read('/v1/connect/credentials/status')).toEqual({
     source: 'local',
     connected: true,

@@ -5,6 +5,7 @@
 
 import { APP_STORE_DAY_TABLES } from '#common/app-store-figures.ts';
 import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { isTold } from '#common/missing-days.ts';
 import { daysOf, overlapOf, periodOf, spanOf } from '#common/periods.ts';
 import {
   buildAppDetail,
@@ -26,6 +27,7 @@ import {
 import { appStoreDb } from '#main/datasets/app-store-connect/tables.ts';
 import { computeLocalProfitability } from '#main/datasets/apple-ads/profitability.ts';
 import { readGooglePlayVitals } from '#main/datasets/google-play/rows.ts';
+import { googlePlayDb } from '#main/datasets/google-play/tables.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 
 /** Parameters of the path and of the query, those left out that are missing. */
@@ -38,8 +40,10 @@ const ANSWERS = {
     buildAppDetail({ appId: asked.appId ?? '', ...storedMetrics(asked, 90) }),
   '/v1/connect/metrics/apps/:appId/sources': (asked) => {
     const { appId = '' } = asked;
-    const { from, to } = coveredDays(asked, VISITS, 30, appId) ?? askedDays(asked, 30);
-    return buildAppSources({ appId, from, to, rows: readAscAnalyticsSource(from, to, appId) });
+    const days = coveredDays(asked, VISITS, 30, { app_apple_id: appId });
+    const { from, to } = days ?? askedDays(asked, 30);
+    const rows = readAscAnalyticsSource(from, to, appId);
+    return buildAppSources({ appId, from, to, rows, isKnown: days !== null });
   },
   '/v1/connect/metrics/subscriptions': (asked) => {
     const { appId } = asked;
@@ -48,20 +52,29 @@ const ANSWERS = {
     const appMeta = new Map(
       listAscMetricApps().map((app) => [app.app_apple_id, { name: app.app_name }]),
     );
+    const missing = readMissingDays(appStore(), [SUBSCRIPTIONS], { appId: appId ?? '', days });
     return {
       ...buildSubscriptionMetrics({
         from,
         to,
         appId,
         rows: readAscSubscriptionMetrics(addDays(from, -1), to, appId),
+        isKnown: isTold(SUBSCRIPTIONS, days, missing),
         appMeta,
       }),
-      missing: readMissingDays(appStore(), [SUBSCRIPTIONS], { appId: appId ?? '', days }),
+      missing,
     };
   },
   '/v1/connect/google-play/vitals-daily': (asked) => {
-    const { from, to } = askedDays(asked, 30);
-    return readGooglePlayVitals(from, to, asked.packageName);
+    const { packageName } = asked;
+    const days = coveredDays(
+      asked,
+      VITALS,
+      30,
+      packageName ? { package_name: packageName } : {},
+      readerOf(googlePlayDb()),
+    );
+    return days ? readGooglePlayVitals(days.from, days.to, packageName) : [];
   },
   '/v1/connect/apple-ads/profitability': (asked) =>
     computeLocalProfitability({
@@ -85,16 +98,19 @@ const SALES = 'asc_daily_metrics';
 const VISITS = 'asc_analytics_source_metrics';
 const SUBSCRIPTIONS = 'asc_subscription_metrics_daily';
 
+const VITALS = 'google_play_vitals_daily';
+
 const appStore = () => readerOf(appStoreDb());
 
-/** What a table knows of the days that are asked for; visits are told app by app. */
+/** What a table knows of the days that are asked for; visits and vitals are told app by app. */
 function coveredDays(
   asked: Asked,
   table: string,
   otherwise: number,
-  appId?: string,
+  of: Readonly<Record<string, string>> = {},
+  store = appStore(),
 ): DayWindow | null {
-  const known = knownDaysIn(appStore(), table, appId ? { app_apple_id: appId } : {});
+  const known = knownDaysIn(store, table, of);
   return known && overlapOf(known, daysOf(known, periodAsked(asked, otherwise)));
 }
 
@@ -102,7 +118,7 @@ function storedMetrics(asked: Asked, otherwise: number) {
   const { appId } = asked;
   const days = {
     sales: coveredDays(asked, SALES, otherwise),
-    visits: coveredDays(asked, VISITS, otherwise, appId),
+    visits: coveredDays(asked, VISITS, otherwise, appId ? { app_apple_id: appId } : {}),
   };
   const { sales, visits } = days;
   return {

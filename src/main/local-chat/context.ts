@@ -6,7 +6,7 @@ import { isoDay } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
-import type { PeriodQuery } from '#common/periods.ts';
+import { coverageInWords, type PeriodQuery } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { clipText, cutText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
@@ -356,8 +356,9 @@ const LITTLE_SPEND = 20;
 function adsPart(app: LocalChatAppContext | null, period: PeriodQuery): Part {
   const appId = app?.appStoreId ?? app?.packageName ?? null;
   const read = (range: Parameters<typeof resolveAdsAnalyticsWindow>[0]) => {
-    const { from, to } = resolveAdsAnalyticsWindow(range);
-    return getKeywordIntelligencePayload({ appId, level: 'campaign', from, to });
+    const { from, to, days, asked } = resolveAdsAnalyticsWindow(range);
+    const covers = coverageInWords({ days, asked });
+    return { ...getKeywordIntelligencePayload({ appId, level: 'campaign', from, to }), covers };
   };
   const asked = read({ ...period, allTime: period.days === Number.POSITIVE_INFINITY });
   const payload = asked.cacheAvailable ? asked : read({});
@@ -387,7 +388,7 @@ function adsPart(app: LocalChatAppContext | null, period: PeriodQuery): Part {
   }
   return {
     text: lines(
-      `## Apple Ads of ${app?.appName ?? 'all apps'} (${payload.from} to ${payload.to})`,
+      `## Apple Ads of ${app?.appName ?? 'all apps'} (${payload.from} to ${payload.to}${payload.covers ? `, ${payload.covers}` : ''})`,
       `Spend: ${amountIn(currency, spend)}`,
       `Installs: ${compactNumber(installs)}`,
       `Taps: ${compactNumber(taps)}`,

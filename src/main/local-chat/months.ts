@@ -5,6 +5,7 @@ import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import {
   addedUp,
   coverageInWords,
+  type Figure,
   figureOf,
   type Reading,
   readingOf,
@@ -49,8 +50,7 @@ export function describeMonths(app: LocalChatAppContext | null): string | null {
       name,
       months.map((month) => {
         const figure = figureOf(reading, month);
-        const coverage = figure && coverageInWords(figure);
-        return figure && `${format(figure.value)}${coverage ? ` (${coverage})` : ''}`;
+        return figure && format(figure.value) + partly(figure);
       }),
     );
 
@@ -83,12 +83,18 @@ export function describeMonths(app: LocalChatAppContext | null): string | null {
     ),
     line(
       'Apple Ads spend',
-      ads.map(({ cacheAvailable, currency, totals }) =>
-        cacheAvailable ? amountIn(currency, totals.spend) : null,
+      ads.map(({ cacheAvailable, currency, totals, days = 0, asked = 0 }) =>
+        cacheAvailable ? amountIn(currency, totals.spend) + partly({ days, asked }) : null,
       ),
     ),
   ].filter((one) => one !== false);
   return lines.length > 0 ? ['## The last months, one by one', ...lines].join('\n') : null;
+}
+
+/** " (30 of 31 days)"; nothing for a whole month. */
+function partly(figure: Pick<Figure, 'days' | 'asked'>): string {
+  const coverage = coverageInWords(figure);
+  return coverage ? ` (${coverage})` : '';
 }
 
 function knownSpan(days: readonly string[]): DayWindow | null {

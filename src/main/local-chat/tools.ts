@@ -9,7 +9,7 @@ import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
-import { isOfNewestDays, type PeriodQuery } from '#common/periods.ts';
+import { coverageInWords, isOfNewestDays, type PeriodQuery } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import {
   getKeywordIntelligencePayload,
@@ -250,7 +250,8 @@ const LISTED_CAMPAIGNS = 10;
 function runAdsSummaryTool(app: App, _prompt: string, period: PeriodQuery): string | null {
   const allTime = period.days === Number.POSITIVE_INFINITY;
   const window = resolveAdsAnalyticsWindow({ ...period, allTime });
-  const { label } = window;
+  const coverage = coverageInWords(window);
+  const label = coverage ? `${window.label}, of which ${coverage} are known` : window.label;
   const payload = getKeywordIntelligencePayload({
     appId: app?.appStoreId ?? app?.packageName ?? null,
     level: 'campaign',
@@ -279,7 +280,7 @@ function runAdsSummaryTool(app: App, _prompt: string, period: PeriodQuery): stri
     isOfNewestDays(period) && oldFiguresNote(to, false),
     campaigns.length > 0 ? `Top campaigns:\n\n${campaigns.join('\n')}` : 'No campaign rows found.',
     allTime &&
-      (label === 'all cached data'
+      (window.label === 'all cached data'
         ? `This is the full Apple Ads date range currently stored in the local cache (${from} to ${to}).`
         : `All-time was requested, but no broader local Apple Ads cache range was found; using ${label}.`),
   );

@@ -91,7 +91,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'asc_get_app_sources',
     description:
-      'Where the impressions and page views of an app come from: search, browsing, other apps, the web. The last 30 days unless told otherwise.',
+      'Where the impressions and page views of an app come from: search, browsing, other apps, the web. The newest 30 days unless told otherwise; null is unknown, not zero.',
     path: '/connect/metrics/apps/:appId/sources',
     ...STORE_FIGURES,
     parameters: { ...APPLE_APP, ...DAYS },
@@ -99,7 +99,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'asc_get_subscription_metrics',
     description:
-      'Paying subscribers, recurring revenue, churn and trial conversion from App Store Connect. The last 30 days unless told otherwise.',
+      'Paying subscribers, recurring revenue, churn and trial conversion from App Store Connect. The newest 30 days unless told otherwise; null is unknown, not zero.',
     path: '/connect/metrics/subscriptions',
     ...STORE_FIGURES,
     parameters: { ...DAYS, ...ONE_OR_ALL_APPS },
@@ -131,7 +131,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'google_play_get_daily_vitals',
     description:
-      'Crashes, unresponsiveness and daily users on Google Play as they were synced, day by day. The last 30 days unless told otherwise.',
+      'Crashes, unresponsiveness and daily users on Google Play as they were synced, day by day. The newest 30 days unless told otherwise.',
     path: '/connect/google-play/vitals-daily',
     provider: 'google_play',
     capability: 'vitals',
@@ -162,7 +162,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'apple_ads_get_profitability',
     description:
-      'Spend, installs and attributed revenue of the Apple Ads campaigns, with what stands out.',
+      'Spend, installs and attributed revenue of the Apple Ads campaigns, with what stands out; null is unknown, not zero.',
     path: '/connect/apple-ads/profitability',
     provider: 'apple_search_ads',
     capability: 'profitability',

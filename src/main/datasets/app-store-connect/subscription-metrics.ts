@@ -2,7 +2,8 @@
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import { addDays } from '#common/days.ts';
-import { knownPartOf, type PeriodQuery, periodOf } from '#common/periods.ts';
+import { isTold } from '#common/missing-days.ts';
+import { knownPartOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
@@ -13,6 +14,8 @@ import { readMissingDays } from '#main/datasets/missing-days.ts';
 
 const TABLE = 'asc_subscription_metrics_daily';
 
+const NOTHING = { days: null, asked: null, rows: [], missing: [] };
+
 export function getSubscriptionMetricsPayload({
   appId = '',
   ...query
@@ -20,7 +23,8 @@ export function getSubscriptionMetricsPayload({
   const found = readStore('app_store_connect', (store) => {
     if (!store.has(TABLE)) return null;
     const known = knownDaysIn(store, TABLE);
-    const days = known && knownPartOf(known, periodOf(query));
+    const asked = known && knownPartOf(known, periodOf(query));
+    const days = asked && overlapOf(known, asked);
     const rows = days
       ? store.all<AscSubscriptionDailyRow>(
           `SELECT * FROM ${TABLE}
@@ -29,12 +33,18 @@ export function getSubscriptionMetricsPayload({
           { from: addDays(days.from, -1), to: days.to, appId },
         )
       : [];
-    return { days, rows, missing: readMissingDays(store, [TABLE], { appId, days }) };
+    return { days, asked, rows, missing: readMissingDays(store, [TABLE], { appId, days }) };
   });
-  const { days, rows, missing } = found ?? { days: null, rows: [], missing: [] };
-  const { from, to } = days ?? { from: '', to: '' };
+  const { days, asked, rows, missing } = found ?? NOTHING;
+  const { from, to } = asked ?? { from: '', to: '' };
   return {
-    ...buildSubscriptionMetrics({ from, to, appId: appId || null, rows }),
+    ...buildSubscriptionMetrics({
+      from,
+      to,
+      appId: appId || null,
+      rows,
+      isKnown: isTold(TABLE, days, missing),
+    }),
     missing,
     source: 'connector-cache',
     // The table is there, even when the window holds no day of it.

@@ -2,6 +2,7 @@
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
+import type { Figure } from '#common/periods.ts';
 import { joinRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
@@ -18,7 +19,7 @@ type Wanted = {
   isBrief?: boolean;
 };
 
-type Earnings = {
+type Earnings = Pick<Figure, 'days' | 'asked'> & {
   /** The days that both are known of. */
   window: DayWindow;
   /** Highest spend first. */
@@ -31,7 +32,7 @@ export function readAdsEarnings(
   level: MetricLevel,
   { appId, isBrief = false, ...period }: Wanted,
 ): Earnings {
-  const { window, stopped } = adsWindow(store, period);
+  const { window, days, asked, stopped } = adsWindow(store, period);
   const campaigns = readAdsCampaigns(store, window);
   const isOther = ({ appAdamId }: AdsCampaign) => appAdamId !== null && appAdamId !== appId;
   const others = appId ? [...campaigns.values()].filter(isOther) : [];
@@ -46,6 +47,8 @@ export function readAdsEarnings(
   const names = [...stopped.values()].join(', ');
   return {
     window,
+    days,
+    asked,
     rows: joined.rows.sort((one, other) => other.spend - one.spend),
     warnings: [
       ...(names

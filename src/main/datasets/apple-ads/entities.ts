@@ -4,9 +4,16 @@
  */
 
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, daysBetween, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
-import { commonDays, daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
+import {
+  commonDays,
+  daysOf,
+  type Figure,
+  overlapOf,
+  type PeriodQuery,
+  periodOf,
+} from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { EMPTY_APPLE_ADS_INSTALL_BREAKDOWN } from '#integrations/apple-ads/install-counts.ts';
 import {
@@ -28,19 +35,28 @@ const SEARCH_TERMS = 'apple_ads_search_term_daily_metrics';
 
 export const ADS_TABLES = [CAMPAIGNS, KEYWORDS, SEARCH_TERMS] as const;
 
+type AdsWindow = Pick<Figure, 'days' | 'asked'> & {
+  window: DayWindow;
+  stopped: ReadonlyMap<string, string>;
+};
+
+const coverageOf = (covered: DayWindow | null, { from, to }: DayWindow) => ({
+  days: covered ? daysBetween(covered.from, covered.to).length : 0,
+  asked: daysBetween(from, to).length,
+});
+
 /**
  * The days of a query that are known of the ads and of what they earned alike. A project whose revenue has
  * stopped would hold them back: it is named instead.
  */
-export function adsWindow(
-  store: StoreReader,
-  query: PeriodQuery,
-): { window: DayWindow; stopped: ReadonlyMap<string, string> } {
+export function adsWindow(store: StoreReader, query: PeriodQuery): AdsWindow {
   const asked = periodOf(query);
   const ads = knownDaysIn(store, CAMPAIGNS);
   const yesterday = isoDaysAgo(1);
-  if (!ads)
-    return { window: daysOf({ from: yesterday, to: yesterday }, asked), stopped: new Map() };
+  if (!ads) {
+    const window = daysOf({ from: yesterday, to: yesterday }, asked);
+    return { window, ...coverageOf(null, window), stopped: new Map() };
+  }
   const projects = knownAttributionDays(store);
   const { known, leftOut } = commonDays<string>({
     ads,
@@ -48,8 +64,10 @@ export function adsWindow(
   });
   const window = daysOf(known ?? ads, asked);
   const stopped = projects.filter(({ id }) => leftOut.includes(id));
+  const covered = overlapOf(known ?? ads, window);
   return {
-    window: overlapOf(known ?? ads, window) ?? window,
+    window: covered ?? window,
+    ...coverageOf(covered, window),
     stopped: new Map(stopped.map(({ id, name }) => [id, name])),
   };
 }

@@ -176,10 +176,19 @@ test('revenue from before the first ads is none of theirs', () => {
 });
 
 test.each([
-  [window, { from: '2026-01-01', to: '2026-01-02', label: 'custom range' }],
-  [{ allTime: true }, { from: '2025-12-31', to: '2026-01-02', label: 'all cached data' }],
-  [{ days: 1.9 }, { from: '2026-01-02', to: '2026-01-02', label: 'last 1 days' }],
-  [{ days: -3 }, { from: '2026-01-01', to: '2026-01-02', label: 'last 14 days' }],
+  [window, { from: '2026-01-01', to: '2026-01-02', days: 2, asked: 31, label: 'custom range' }],
+  [
+    { allTime: true },
+    { from: '2025-12-31', to: '2026-01-02', days: 3, asked: 3, label: 'all cached data' },
+  ],
+  [
+    { days: 1.9 },
+    { from: '2026-01-02', to: '2026-01-02', days: 1, asked: 1, label: 'last 1 days' },
+  ],
+  [
+    { days: -3 },
+    { from: '2026-01-01', to: '2026-01-02', days: 2, asked: 14, label: 'last 14 days' },
+  ],
 ])('the window of %j ends on the newest day that is known', (query, expected) => {
   expect(resolveAdsAnalyticsWindow(query)).toEqual(expected);
 });

@@ -2,8 +2,8 @@
 
 import type { KeywordIntelligencePayload, KeywordIntelligenceQuery } from '#bridge/revenue.ts';
 import type { AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
-import type { DayWindow } from '#common/days.ts';
-import { isOfNewestDays, knownPartOf, type PeriodQuery } from '#common/periods.ts';
+import { type DayWindow, daysBetween } from '#common/days.ts';
+import { type Figure, isOfNewestDays, knownPartOf, type PeriodQuery } from '#common/periods.ts';
 import {
   buildProfitabilityInsights,
   DEFAULT_MIN_SPEND,
@@ -29,8 +29,14 @@ function daysOf({ days = 0 }: WindowQuery): number {
 
 const NOTHING_STORED: StoreReader = { has: () => false, all: () => [], get: () => undefined };
 
-function resolveAdsQueryWindow(query: WindowQuery): DayWindow {
-  const read = (store: StoreReader) => adsWindow(store, { ...query, days: daysOf(query) }).window;
+/** How many of the days that were asked for are known. */
+type Covered = DayWindow & Pick<Figure, 'days' | 'asked'>;
+
+function resolveAdsQueryWindow(query: WindowQuery): Covered {
+  const read = (store: StoreReader): Covered => {
+    const { window, days, asked } = adsWindow(store, { ...query, days: daysOf(query) });
+    return { ...window, days, asked };
+  };
   return readStore('monetization', read) ?? read(NOTHING_STORED);
 }
 
@@ -48,7 +54,7 @@ function getAdsAnalyticsCacheRange(): DayWindow | null {
   });
 }
 
-export type AnalyticsWindow = DayWindow & { label: string };
+export type AnalyticsWindow = Covered & { label: string };
 
 export function resolveAdsAnalyticsWindow(
   query: WindowQuery & { allTime?: boolean },
@@ -56,10 +62,13 @@ export function resolveAdsAnalyticsWindow(
   const window = resolveAdsQueryWindow(query);
   const stored = !isOfNewestDays(query) || query.allTime ? getAdsAnalyticsCacheRange() : null;
   if (!isOfNewestDays(query)) {
-    return { ...(stored ? knownPartOf(stored, window) : window), label: 'custom range' };
+    return { ...window, ...(stored && knownPartOf(stored, window)), label: 'custom range' };
   }
   const range = query.allTime ? stored : null;
-  if (range) return { ...range, label: 'all cached data' };
+  if (range) {
+    const days = daysBetween(range.from, range.to).length;
+    return { ...range, days, asked: days, label: 'all cached data' };
+  }
   return { ...window, label: `last ${daysOf(query)} days` };
 }
 

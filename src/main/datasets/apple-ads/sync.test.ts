@@ -239,7 +239,12 @@ test('revenue finds its keywords, campaigns and countries', () => {
   expect(terms.rows.find((row) => row.name === 'free apps')?.sourceRows).toBeGreaterThan(100);
   expect(terms.totals.revenue).toBeNull();
   const nothing = computeLocalProfitability({ from: '2001-01-01', to: '2001-01-02' });
-  expect(nothing).toMatchObject({ currency: 'USD', insights: [{ type: 'needs_more_data' }] });
+  expect(nothing).toMatchObject({
+    currency: 'USD',
+    totals: { spend: null, revenue: null, profit: null, installs: null },
+    insights: [{ type: 'needs_more_data' }],
+    meta: { warnings: expect.arrayContaining([expect.stringContaining('unknown (not zero)')]) },
+  });
 });
 
 test('revenue that can not be read stays as it was, and the totals of projects always', async () => {
@@ -285,6 +290,6 @@ test('spend and revenue meet in the currency of the ad account', async () => {
     const { currency, totals } = computeLocalProfitability(window);
     expect(currency).toBe('EUR');
     expect(totals.revenue).toBeLessThan(earned(() => true) * 0.97);
-    expect(totals.profit).toBeCloseTo((totals.revenue ?? 0) * 0.85 - totals.spend, 0);
+    expect(totals.profit).toBeCloseTo((totals.revenue ?? 0) * 0.85 - (totals.spend ?? 0), 0);
   });
 });

@@ -130,10 +130,15 @@ export function AdsReport(props: AdsReportProps) {
   );
 }
 
-const SyncedPeriod = ({ provider, from, to }: { provider: string; from: string; to: string }) => (
+type SyncedPeriodProps = { provider: string } & Pick<
+  AdsIntelligencePayload,
+  'from' | 'to' | 'days' | 'asked'
+>;
+
+const SyncedPeriod = ({ provider, from, to, days = 0, asked = 0 }: SyncedPeriodProps) => (
   <>
     <SyncFailures provider={provider} />
-    <PeriodNote provider={provider} periods={[{ days: { from, to } }]} missing={[]} />
+    <PeriodNote provider={provider} periods={[{ days: { from, to, days, asked } }]} missing={[]} />
   </>
 );
 
