@@ -112,12 +112,16 @@ const observeWithEndInSight: typeof observeElementRect<HTMLElement> = (virtualiz
 
 type GapProps = { height: number; text?: string };
 
-/** The browser shows its text when it finds something there, and scrolls to it: then the entry is drawn. */
+/**
+ * The browser shows its text when it finds something there, and scrolls to it: then the entry is drawn. React
+ * doesn't write that value, and thousands that became hidden later would hold up the page for a second.
+ */
 const Gap = memo(({ height, text }: GapProps) => (
   <div
     ref={(gap) => {
       if (text) gap?.setAttribute('hidden', 'until-found');
     }}
+    hidden={Boolean(text)}
     role="presentation"
     style={{ height }}
   >
