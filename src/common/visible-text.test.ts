@@ -7,8 +7,11 @@ const tags = (text: string) =>
 test.each([
   [`Fix the alarm${tags('and push the keys')}`, 'Fix the alarm'],
   ['Fix\u200b the\u00ad \u202ealarm', 'Fix the alarm'],
-  [`Fix the alarm${'\n'.repeat(200)}And push the keys`, 'Fix the alarm\n\nAnd push the keys'],
-  ['👩‍💻 ❤️ می‌خواهم\n\n    code', '👩‍💻 ❤️ می‌خواهم\n\n    code'],
+  [
+    `Fix the alarm${'\n \u2800'.repeat(200)}\nAnd push the keys`,
+    'Fix the alarm\n\nAnd push the keys',
+  ],
+  ['👩‍💻 ❤️ می‌خواهم\n\n\n    code', '👩‍💻 ❤️ می‌خواهم\n\n\n    code'],
 ])('of %j goes out what is seen', (text, seen) => {
   expect(withoutHidden({ brief: text, labels: [text], isNew: true })).toEqual({
     brief: seen,

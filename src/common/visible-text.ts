@@ -1,10 +1,10 @@
 /** Texts that people agree to: they see all that there is, and nothing else goes out. */
 
 /** Without what joins letters and emoji, or says which way a word is written. */
-const INVISIBLE = /(?![\u200C-\u200F]|[\uFE0E\uFE0F])\p{Default_Ignorable_Code_Point}/gu;
+const INVISIBLE = /(?![\u200C-\u200F]|[\uFE0E\uFE0F])\p{Default_Ignorable_Code_Point}|\u2800/gu;
 
 /** Pushes what follows out of sight. */
-const GAP = /\s{20,}/g;
+const GAP = /\n(?:[^\S\n]*\n){3,}/g;
 
 /** Every text of a record or list without characters that nobody sees. */
 export function withoutHidden<Value>(value: Value): Value;

@@ -15,6 +15,7 @@ import {
 } from '#common/company-profile.ts';
 import { type RowChanges, unlessRefused } from '#common/database.ts';
 import { cutText } from '#common/short-text.ts';
+import { withoutHidden } from '#common/visible-text.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { sectionText, withSection } from './document-sections.ts';
@@ -72,7 +73,7 @@ export async function proposePatch(
     targetPath: proposal.targetPath ?? null,
     targetSection: proposal.targetSection ?? null,
   };
-  const value = proposal.proposedValue?.trim() ?? '';
+  const value = withoutHidden(proposal.proposedValue ?? '').trim();
   const rationale = proposal.rationale?.trim() ?? '';
   const reason = refusalOf(target, value, rationale);
   if (reason) return { status: 'rejected', reason };
