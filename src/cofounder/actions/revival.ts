@@ -28,7 +28,9 @@ export async function reviveConnectionRejectedActions(
     .limit(MAX_READ)
     .overrideTypes<{ payload: { type: string } }>();
   const failed = rejected.filter(
-    ({ last_error, payload }) =>
+    ({ id, fingerprint, last_error, payload }) =>
+      // It was proposed anew since, and filed away.
+      !fingerprint.endsWith(`:${id}`) &&
       // Several agents share a type.
       resolveProviderId(payload) === providerId &&
       (isConnectionError(last_error) || /paused auto-execution/i.test(last_error ?? '')),

@@ -66,6 +66,7 @@ test('a link shows what it would do, and only its button does it, once', async (
     expect(status).toBe(200);
     expect(text).toContain('Approve this action?');
     expect(text).toContain('Fix &lt;b&gt;tides&lt;/b&gt;');
+    expect(text).toContain('Off by one.');
   }
   expect(execute).not.toHaveBeenCalled();
 

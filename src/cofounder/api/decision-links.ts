@@ -6,11 +6,10 @@
 import { html, raw } from 'hono/html';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle } from '#common/action-types.ts';
+import { getActionTitle, proposedTextLines, proposedTextOf } from '#common/action-types.ts';
 import type { DecisionLink, decisionLinkRoutes } from '#common/api/decision-links.ts';
 import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
 import { unlessRefused } from '#common/database.ts';
-import { cutText } from '#common/short-text.ts';
 import { browserPageLook } from '#node/browser-pages.ts';
 import { createLogger } from '#node/logger.ts';
 import type { Handler } from '#server/api/area.ts';
@@ -113,10 +112,11 @@ async function confirmDecisionPage(
     return { title: 'Already reviewed', body, tone: 'warning' };
   }
   const verb = isApproval ? 'Approve' : 'Reject';
+  const change = proposedTextLines(proposedTextOf(action.payload), Number.POSITIVE_INFINITY);
   return {
     title: `${verb} action`,
     heading: `${verb} this action?`,
-    body: html`${getActionTitle(action.payload)}${buttonOf(isApproval ? 'Approve & apply' : 'Reject', isApproval)}`,
+    body: html`${getActionTitle(action.payload)}${textOf(change)}${buttonOf(isApproval ? 'Approve & apply' : 'Reject', isApproval)}`,
     dashboard: { ...ACTIONS, label: 'Review in the dashboard instead →' },
   };
 }
@@ -159,8 +159,6 @@ const COMPANY = {
   label: 'Review on the Company page instead →',
 };
 
-const MAX_SHOWN_CHARS = 1200;
-
 /** The suggestion that the link is about, while it waits for a decision; else what there is to say. */
 async function suggestionOf(patchId: string, given: Given): Promise<KnowledgePatch | Page> {
   const { decision, owner } = given;
@@ -187,11 +185,10 @@ export const showSuggestionDecision: Handler<typeof decisionLinkRoutes.showSugge
     const isApplied = given.decision === 'apply';
     const verb = isApplied ? 'Apply' : 'Dismiss';
     const target = html`<strong>${describePatchTarget(found)}</strong>`;
-    const text = html`<p class="text">${cutText(found.proposedValue, MAX_SHOWN_CHARS)}</p>`;
     return {
       title: `${verb} suggestion`,
       heading: `${verb} this suggestion?`,
-      body: html`${target}${text}${buttonOf(verb, isApplied)}`,
+      body: html`${target}${textOf(found.proposedValue)}${buttonOf(verb, isApplied)}`,
       dashboard: COMPANY,
     };
   });
@@ -230,6 +227,9 @@ async function applySuggestion(ownerEmail: string, id: string): Promise<Page> {
       return { title: "Couldn't apply", body: outcome.reason, tone: 'error', status: 500 };
   }
 }
+
+/** All of it: nobody should agree to the rest unseen. */
+const textOf = (text: string) => html`<p class="text">${text}</p>`;
 
 /** Posts to the address of the page. */
 const buttonOf = (label: string, isGood: boolean) =>

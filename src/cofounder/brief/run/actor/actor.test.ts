@@ -96,8 +96,8 @@ test.each([
   ['applied', 29, 1, 'applied'],
   ['applied', 31, 2, 'applied'],
   ['rejected', 3.9, 1, 'rejected'],
-  ['rejected', 4.1, 1, 'proposed'],
-  ['superseded', 0, 1, 'proposed'],
+  ['rejected', 4.1, 2, 'rejected'],
+  ['superseded', 0, 2, 'superseded'],
 ])(
   'a change that was %s %d days ago: %d rows, the first %s',
   async (status, days, count, first) => {

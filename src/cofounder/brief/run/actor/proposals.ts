@@ -85,28 +85,11 @@ export async function fileProposal(
     const days = isDraftReference(known.external_id) ? 0 : COOLDOWN_DAYS[status];
     const decidedAt = Date.parse(applied_at ?? reviewed_at ?? '');
     if (days === undefined || Date.now() - decidedAt < days * DAY_MS) return null;
-    if (status !== 'applied') return proposeAgain(id, status, row);
+    // The buttons of older messages belong to the text that stands there.
     await fileAway(id, fingerprint);
   }
   const insertion = supabase.from('cofounder_actions').insert(row).select('id').single();
   return (await unlessRefused('there already', insertion))?.data.id ?? null;
-}
-
-async function proposeAgain(id: string, status: ActionStatus, row: object): Promise<string | null> {
-  const { data } = await supabase
-    .from('cofounder_actions')
-    .update({
-      ...row,
-      created_at: new Date().toISOString(),
-      reviewed_at: null,
-      last_error: null,
-      last_error_at: null,
-    })
-    .eq('id', id)
-    .eq('status', status)
-    .select('id')
-    .maybeSingle();
-  return data?.id ?? null;
 }
 
 /** Apple's ids are at least so long; models make shorter ones up. */
