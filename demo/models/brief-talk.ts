@@ -131,7 +131,7 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
   const waiting = data.match(/^.*\[Q\d+\].*$/gm) ?? [];
   const idea = ideaFrom(data);
   // Figures that are late are nothing that the owner has to mend.
-  const worst = firstOfAll(data.replace(/^- The .* figures end on .*$/gm, ''));
+  const worst = firstOfAll(data.replace(/^- (?:The .* figures end on|No new figures) .*\n/gm, ''));
   const reply = 'Reply to the newest unanswered App Store reviews.';
   const isReplyDue = data.includes('## Reviews that nobody has answered');
   const search = 'Find out what changed in the last days, and undo it if it was yours.';

@@ -85,6 +85,8 @@ const HealthSchema = LlmHealthSchema.extend({
   downloadsWeek: WeekSchema.optional(),
   revenueLabel: text,
   revenueWeek: WeekSchema.optional(),
+  /** The last day that each source had told, by its name. */
+  newestDays: z.record(z.string(), z.string()).optional(),
   economics: UnitEconomicsSchema.optional(),
 });
 

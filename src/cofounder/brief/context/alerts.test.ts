@@ -83,6 +83,17 @@ test.each([
   expect(alerts.map(({ title }) => title)).toEqual(titles);
 });
 
+test('on a day without new figures their old changes are no news, and a wave of reviews is', () => {
+  const stores = [storeOf(13_752, -54.7)];
+  const alerts = alertsOf({ ...calm, crisis, stores, unchangedSince: 'yesterday' });
+  expect(alerts.map(({ title, detail }) => `${title} | ${detail}`).slice(1)).toEqual([
+    'No new figures since yesterday | Still true: App Store downloads are down 55%.',
+  ]);
+  expect(headlineWith(alerts.slice(1), 'App Store downloads are down 55%')).toBe(
+    'No new figures since yesterday',
+  );
+});
+
 test.each([
   ['Your subtitle has room', false],
   ['Reply to your newest reviews', false],

@@ -39,19 +39,35 @@ export function alertsOf({
   retention,
   stores,
   staleFigures,
+  unchangedSince = null,
 }: {
   crisis: ReviewCrisis | null;
   retention: Pick<Retention, 'churnCrisisSeverity' | 'churnCrisisSummary'> | null;
   stores: readonly StoreFigures[];
   staleFigures: readonly BriefAlert[];
+  /** Null when there are new figures. */
+  unchangedSince?: string | null;
 }): Alert[] {
-  return [
-    ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
+  const ofFigures = [
     ...churnAlerts(retention),
     ...stores.flatMap(slumpAlerts),
     ...stores.flatMap(unreadAlerts),
+  ];
+  return [
+    ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
+    ...(unchangedSince ? [unchangedAlert(unchangedSince, ofFigures)] : ofFigures),
     ...staleFigures.map((note) => ({ ...note, isToldBy: isAboutData })),
   ];
+}
+
+/** What the last briefing told is still true, and no news. */
+function unchangedAlert(since: string, known: readonly Alert[]): Alert {
+  const still = known.map(({ title }) => title).join('; ');
+  return {
+    title: `No new figures since ${since}`,
+    detail: still ? `Still true: ${still}.` : 'What the last briefing told of them still holds.',
+    isToldBy: wordsOf(/\b(?:no|nothing) (?:new|newer)\b/i),
+  };
 }
 
 const isAboutBadReviews = wordsOf(
@@ -139,5 +155,5 @@ export const formatAlerts = (alerts: readonly Alert[]): string =>
   section(
     '🚨 First of all',
     alerts.map(({ title, detail }) => `- ${title}: ${detail}`),
-    'The worst comes first: `headline` is about it, and so is your first advice where the owner can do something about it. The owner reads these lines above your text, so explain them there and do not repeat them.',
+    'The worst comes first: `headline` is about it, and so is your first advice where the owner can do something about it. The owner reads these lines above your text, so explain them there and do not repeat them. A change that the last briefing told is no news.',
   );

@@ -6,6 +6,7 @@ import {
   getInterimActivity,
   getPreviousBriefing,
   getRecurringResistance,
+  unchangedSince,
 } from './continuity.ts';
 
 const { client, clear } = await testDatabase();
@@ -63,6 +64,23 @@ test('a briefing picks up where the last one stopped', async () => {
 
   const first = await getInterimActivity(owner_email, app_id, null);
   expect(formatContinuityForContext(null, first)).toMatch(/^\n\n## 🎫 /);
+});
+
+test.each([
+  ['2026-12-30', 1, 'yesterday'],
+  ['2026-12-30', 3, 'the last briefing'],
+  ['2026-12-30', 0.1, null],
+  ['2026-12-29', 1, null],
+  [undefined, 1, null],
+])('after figures up to %s, told %f days ago, nothing is new since: %s', (day, age, since) => {
+  const previous = {
+    createdAt: daysAgo(age),
+    newestDays: { 'App Store': day, 'Google Play': '2026-12-28' },
+  };
+  const newestDays = { 'App Store': '2026-12-30', 'Google Play': '2026-12-28' };
+  expect(unchangedSince(previous, { newestDays })).toBe(since);
+  expect(unchangedSince(null, { newestDays })).toBeNull();
+  expect(unchangedSince(previous, { newestDays: {} })).toBeNull();
 });
 
 test('what the owner keeps refusing is told once', async () => {

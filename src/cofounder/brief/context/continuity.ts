@@ -5,9 +5,10 @@
 
 import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
 import { actionTypeName, getActionTitle } from '#common/action-types.ts';
-import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
+import type { ProductWeek } from './product-week.ts';
 
 type PreviousBriefing = {
   reportId: string;
@@ -15,6 +16,8 @@ type PreviousBriefing = {
   headline: string | null;
   /** The advice that stood first. */
   requestedActions: string[];
+  /** The last day that each source had told then. */
+  newestDays: LooseRecord;
 };
 
 type InterimActivity = {
@@ -43,7 +46,7 @@ export async function getPreviousBriefing(
     .limit(1)
     .maybeSingle();
   if (!data) return null;
-  const { headline, prioritizedActions } = fieldsOf(data.report);
+  const { headline, prioritizedActions, health } = fieldsOf(data.report);
   return {
     reportId: data.id,
     createdAt: data.created_at,
@@ -51,7 +54,21 @@ export async function getPreviousBriefing(
     requestedActions: asArray(prioritizedActions)
       .slice(0, REQUESTED_ACTIONS)
       .flatMap((one) => trimmedText(fieldsOf(one).action) ?? []),
+    newestDays: fieldsOf(fieldsOf(health).newestDays),
   };
+}
+
+/** Since when no source has told a newer day, in words; null when one has, or when the last briefing is of today. */
+export function unchangedSince(
+  previous: Pick<PreviousBriefing, 'createdAt' | 'newestDays'> | null,
+  { newestDays = {} }: Pick<ProductWeek, 'newestDays'>,
+  now = Date.now(),
+): string | null {
+  const days = Object.entries(newestDays);
+  const age = (now - Date.parse(previous?.createdAt ?? '')) / DAY_MS;
+  const isSame = days.every(([source, day]) => previous?.newestDays[source] === day);
+  if (days.length === 0 || !isSame || !(age > 0.5)) return null;
+  return age < 1.5 ? 'yesterday' : 'the last briefing';
 }
 
 /** Without a time only the tickets, which are those of the last month. */

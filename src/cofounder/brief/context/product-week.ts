@@ -12,6 +12,7 @@ export type ProductWeek = Pick<
   DailyReport['health'],
   | `downloads${'Label' | 'Last7d' | 'Last7dDeltaPct' | 'Week'}`
   | `revenue${'Label' | 'Last7d' | 'Last7dDeltaPct' | 'Week'}`
+  | 'newestDays'
 >;
 
 type Earned = Pick<RevenueCatSummary, 'revenue7d' | 'deltaRevenuePct' | 'revenueWeek'>;
@@ -23,6 +24,12 @@ export const productWeek = (
 ): ProductWeek => ({
   ...downloadsOf(stores),
   ...revenueOf(stores, earned),
+  newestDays: Object.fromEntries(
+    [
+      ...stores.map(({ platform, metrics }) => [platformLabel(platform), metrics?.freshThrough]),
+      ['RevenueCat', earned?.revenueWeek?.to],
+    ].filter(([, day]) => day),
+  ),
 });
 
 function downloadsOf(stores: readonly StoreFigures[]): ProductWeek {

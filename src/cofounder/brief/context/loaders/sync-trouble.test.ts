@@ -7,7 +7,7 @@ import {
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { startAppStoreConnect } from '../../../../../demo/app-store-connect.ts';
 import { createCompany } from '../../../../../demo/company.ts';
-import { loadSyncTrouble } from './sync-trouble.ts';
+import { gapCause, loadSyncTrouble } from './sync-trouble.ts';
 
 const service = await startAppStoreConnect(createCompany({ days: 20 }));
 for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
@@ -63,4 +63,11 @@ test('a refused request is the owner’s task once the key is refused again', as
     gapReason: expect.stringContaining('API key role too weak'),
     ownerFixes: [expect.stringContaining('(blocks sales)')],
   });
+});
+
+test('a store that publishes nothing is not the fault of a sync that works', () => {
+  const now = new Date().toISOString();
+  expect(gapCause(null, now)).toContain('nothing newer has been published there');
+  expect(gapCause('No answer.', now)).toBe('the sync fails: No answer.');
+  expect(gapCause(null, '2026-01-01T00:00:00Z')).toBeUndefined();
 });

@@ -1,6 +1,7 @@
 /** Why a store's figures may not go on, where its sync knows, and what its owner can do about it. */
 
 import type { StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { within } from '#common/within.ts';
 import { verifyVendorNumber } from '#integrations/app-store-connect/client/reports.ts';
 import { isAscAnalyticsRequestForbidden } from '#integrations/app-store-connect/client/sync-errors.ts';
@@ -31,7 +32,13 @@ const trouble = (cause?: string): SyncTrouble => ({ cause, gapReason: cause, own
 export const NO_TROUBLE = trouble();
 const NOT_CONNECTED = trouble('the store account is not connected any more');
 
-const failing = (error: string | null) => trouble(error ? `the sync fails: ${error}` : undefined);
+/** Undefined where nobody knows. */
+export function gapCause(error: string | null, syncedAt: string | null): string | undefined {
+  if (error) return `the sync fails: ${error}`;
+  // Some syncs run once a day, and never on the minute.
+  const isSynced = Date.now() - Date.parse(syncedAt ?? '') < 2 * DAY_MS;
+  return isSynced ? 'nothing newer has been published there; the sync itself works' : undefined;
+}
 
 export async function loadSyncTrouble(
   ownerEmail: string,
@@ -39,7 +46,8 @@ export async function loadSyncTrouble(
 ): Promise<SyncTrouble> {
   if (platform === 'apple') return loadAscTrouble(ownerEmail);
   const status = await getGooglePlayCredentialStatus(ownerEmail);
-  return status.connected ? failing(status.lastError) : NOT_CONNECTED;
+  if (!status.connected) return NOT_CONNECTED;
+  return trouble(gapCause(status.lastError, status.lastSyncedAnalyticsAt));
 }
 
 const KEY_CHECK_MS = 10_000;
@@ -61,9 +69,10 @@ async function loadAscTrouble(ownerEmail: string): Promise<SyncTrouble> {
           within(KEY_CHECK_MS, checkSalesAccess(ownerEmail)),
         )
       : null;
+  const cause = gapCause(error, status.lastSyncedAt);
   return {
-    cause: failing(error).cause,
-    gapReason: ascStreamGapReason(stream, state, check) ?? undefined,
+    cause,
+    gapReason: ascStreamGapReason(stream, state, check) ?? cause,
     ownerFixes: describeAscOwnerFixes({ streams: { [stream]: state }, capabilities: check }),
   };
 }

@@ -116,6 +116,11 @@ export function collect(app: BriefedListing, since: Date) {
       NO_TROUBLE,
       loadSyncTrouble(ownerEmail, platform),
     ),
+    otherSyncTrouble: collected(
+      "the state of the other store's sync",
+      NO_TROUBLE,
+      loadSyncTrouble(ownerEmail, isGoogle ? 'apple' : 'google'),
+    ),
     sibling: unread('the other store', loadSiblingPlatformSnapshot(app, since)),
     subscriptions,
     pricing: unread('prices', readPrices()),

@@ -17,7 +17,7 @@ import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
 import { staleDataGapReason, staleFiguresNote } from '../../context/loaders/figure-notes.ts';
 import type { StoreFigures } from '../../context/loaders/store-figures.ts';
-import type { SyncTrouble } from '../../context/loaders/sync-trouble.ts';
+import { gapCause, type SyncTrouble } from '../../context/loaders/sync-trouble.ts';
 import { section } from '../../context/owner-conversations.ts';
 import type { Collected } from './collect.ts';
 
@@ -65,14 +65,25 @@ export function staleFiguresOf({
   own,
   sibling,
   revenueCat,
-  syncTrouble: { cause },
-}: Pick<Collected, 'own' | 'sibling' | 'revenueCat' | 'syncTrouble'>): BriefAlert[] {
+  revenueCatHealth: health,
+  syncTrouble,
+  otherSyncTrouble,
+}: Pick<
+  Collected,
+  'own' | 'sibling' | 'revenueCat' | 'revenueCatHealth' | 'syncTrouble' | 'otherSyncTrouble'
+>): BriefAlert[] {
+  const sourceOf = ({ platform, metrics }: Pick<StoreFigures, 'platform' | 'metrics'>) => ({
+    name: platformLabel(platform),
+    to: metrics?.freshThrough,
+  });
   const sources = [
-    { name: platformLabel(own.platform), to: own.metrics?.freshThrough, cause },
-    ...(sibling
-      ? [{ name: platformLabel(sibling.platform), to: sibling.metrics?.freshThrough }]
-      : []),
-    { name: 'RevenueCat', to: revenueCat?.revenueWeek?.to },
+    { ...sourceOf(own), cause: syncTrouble.cause },
+    ...(sibling ? [{ ...sourceOf(sibling), cause: otherSyncTrouble.cause }] : []),
+    {
+      name: 'RevenueCat',
+      to: revenueCat?.revenueWeek?.to,
+      cause: gapCause(health?.lastError ?? null, health?.rcLastSyncedAt ?? null),
+    },
   ];
   return [...Map.groupBy(sources, (source) => `${source.to} ${source.cause}`).values()].flatMap(
     (alike) => {

@@ -33,6 +33,7 @@ import { resolveLlmChain, withoutModels } from '../../../models/llm-providers.ts
 import { ensureCofounderPreferences } from '../../../preferences/preferences.ts';
 import { buildSystemPrompt } from '../../../prompts/system-prompt.ts';
 import { alertsOf } from '../../context/alerts.ts';
+import { unchangedSince } from '../../context/continuity.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { recordNoticed } from '../../context/noticed-signals.ts';
@@ -223,6 +224,7 @@ async function brief(run: Run): Promise<void> {
         retention,
         stores,
         staleFigures: staleFiguresOf(store),
+        unchangedSince: unchangedSince(memory.lastBriefing, week),
       }),
       // Without keywords the score is one of half the listing.
       aso: store.aso?.keywordDiscoveryPending ? null : store.aso,
