@@ -14,6 +14,8 @@ const isIn =
   ({ attributes }: Resource) =>
     attributes.appStoreState === appStoreState;
 const isLive = isIn(LIVE);
+const isReplaced = ({ attributes }: Resource) =>
+  attributes.appStoreState === 'REPLACED_WITH_NEW_VERSION';
 /** App Review's refusal opens it again. */
 const isInPreparation = (resource: Resource) =>
   isIn(IN_PREPARATION)(resource) || resource.attributes.appStoreState === 'REJECTED';
@@ -131,7 +133,7 @@ export function refusalOf(
   }
   if (type === 'appStoreVersions' && parent && !changed) {
     const versions = resources.childrenOf(parent, type);
-    if (!versions.every(isLive)) {
+    if (!versions.every((version) => isLive(version) || isReplaced(version))) {
       return 'You cannot create a new version of the App in the current state.';
     }
   }

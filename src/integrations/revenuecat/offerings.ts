@@ -15,7 +15,6 @@ type RcOffering = {
 export async function listOfferings(credential: string, projectId: string): Promise<RcOffering[]> {
   const { items } = await readPages(credential, `${projectPath(projectId)}/offerings`, {
     params: { limit: 50, expand: 'items.package' },
-    maxPages: 1,
   });
   return items.map((offering) => ({
     id: String(offering.id ?? ''),

@@ -70,6 +70,14 @@ test('a trial that has ended is none, and a price that is announced not yet one'
     hasFreeTrial: false,
     products: { 2: { price: 29.99, introOffer: null } },
   });
+
+  // One for each territory, behind as many that are over.
+  const trial = { offerMode: 'FREE_TRIAL', duration: 'ONE_WEEK', numberOfPeriods: 1 };
+  for (const endDate of [...Array(210).fill('2025-01-31'), null]) {
+    service.resources.add('subscriptionIntroductoryOffers', { ...trial, endDate }, yearly);
+  }
+  const renewed = await loadAscMonetizationCatalog(company.ownerEmail, appleId, 'us');
+  expect(renewed.catalog).toMatchObject({ hasFreeTrial: true });
 });
 
 test('what the account refuses is told apart', async () => {

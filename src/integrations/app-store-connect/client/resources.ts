@@ -320,15 +320,20 @@ export function listSubscriptions(credentials: AscCredentials, groupId: string):
 }
 
 /** One for each territory, those that are over included. */
-export function listSubscriptionIntroductoryOffers(
+export async function listSubscriptionIntroductoryOffers(
   credentials: AscCredentials,
   subscriptionId: string,
 ): Promise<AscList> {
-  return list(credentials, to('subscriptions', subscriptionId, 'introductoryOffers'), {
-    limit: MAX_PAGE,
-    'fields[subscriptionIntroductoryOffers]':
-      'offerMode,duration,numberOfPeriods,startDate,endDate',
-  });
+  const path = to('subscriptions', subscriptionId, 'introductoryOffers');
+  const data = await listEveryPage((cursor) =>
+    list(credentials, path, {
+      limit: MAX_PAGE,
+      cursor,
+      'fields[subscriptionIntroductoryOffers]':
+        'offerMode,duration,numberOfPeriods,startDate,endDate',
+    }),
+  );
+  return { data };
 }
 
 /** Past and announced ones too; the amounts come along as `subscriptionPricePoints`. */

@@ -64,6 +64,19 @@ test('a subtitle goes into the next version, which is made when there is none', 
   expect(texts(prepared, 'appInfos', 'subtitle')[1]).toEqual(['en-US: Calm plants']);
 });
 
+test('the next version is found behind hundreds of earlier ones', async () => {
+  const app = { type: 'apps', id: released };
+  for (const patch of Array(210).keys()) {
+    const appStoreState = 'REPLACED_WITH_NEW_VERSION';
+    const version = { appStoreState, platform: 'IOS', versionString: `1.0.${patch}` };
+    service.resources.add('appStoreVersions', version, app);
+  }
+  await write(released, 'subtitle', 'Tides');
+  expect((await write(released, 'subtitle', 'Tides at a glance')).detail).toBe(
+    'It shows in the App Store once version 2.1.1 is released.',
+  );
+});
+
 test('a language that the app lacks is added as a whole, and never by one text', async () => {
   const german = { proposedValue: 'pflanzen,garten', locale: 'de-DE' };
   for (const field of ['keywords', 'subtitle', 'promotional_text'] as const) {

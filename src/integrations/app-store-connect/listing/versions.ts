@@ -2,7 +2,12 @@
 
 import { AppStoreConnectError } from '../client/error.ts';
 import type { AscResource } from '../client/request.ts';
-import { createAppVersion, listAppInfos, listAppVersions } from '../client/resources.ts';
+import {
+  createAppVersion,
+  listAppInfos,
+  listAppVersions,
+  listEveryPage,
+} from '../client/resources.ts';
 import type { AscCredentials } from '../client/token.ts';
 
 /** Of versions and of app information alike. */
@@ -35,7 +40,9 @@ const isLive = (resource: AscResource) => LIVE_STATES.has(stateOf(resource));
 const isNext = (resource: AscResource) => !isLive(resource) && stateOf(resource) !== REPLACED;
 
 export async function iosVersionsOf(key: AscCredentials, appId: string) {
-  const { data: versions = [] } = await listAppVersions(key, appId, { platform: 'IOS' });
+  const versions = await listEveryPage((cursor) =>
+    listAppVersions(key, appId, { platform: 'IOS', limit: 200, cursor }),
+  );
   const editable = versions.filter(isEditable);
   return {
     versions,
