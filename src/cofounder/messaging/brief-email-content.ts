@@ -183,6 +183,8 @@ export async function loadDataSourceLines(
     .from('integration_sync_health')
     .select('provider, status, last_error, first_failed_at, last_success_at')
     .eq('owner_email', normalizeEmail(ownerEmail))
+    // Nobody knows how one fares that was never tried.
+    .not('last_attempt_at', 'is', null)
     .limit(50);
   const health = await optional('data sources', null, reading);
   return buildDataSourceLines(health?.data ?? [], timezone);

@@ -5,6 +5,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { planAscSyncFanout } from './app-store-connect/cloud-fanout.ts';
 import { syncOneAscUser } from './app-store-connect/cloud-metrics-sync.ts';
+import { syncAscDetails } from './app-store-connect/details-sync.ts';
 import { planAppleAdsSyncs, syncOneAppleAdsUser } from './apple-ads/figures-sync.ts';
 import {
   planGooglePlayAnalyticsSyncFanout,
@@ -38,9 +39,13 @@ export async function runStoreSync(payload: JobPayload): Promise<void> {
   else await syncStoreAccount(ownerEmail, account);
 }
 
-/** Fetches what is new; answers what went wrong, or null. */
-export const syncStoreAccount = (ownerEmail: string, platform: StorePlatform) =>
-  (platform === 'apple' ? syncOneAscUser : syncOneGooglePlayUserAnalytics)(
-    ownerEmail,
-    'incremental',
-  );
+/** Fetches what is new; answers what went wrong with the sales, or null. */
+export async function syncStoreAccount(
+  ownerEmail: string,
+  platform: StorePlatform,
+): Promise<string | null> {
+  if (platform === 'google') return syncOneGooglePlayUserAnalytics(ownerEmail, 'incremental');
+  const trouble = await syncOneAscUser(ownerEmail, 'incremental');
+  await syncAscDetails(ownerEmail);
+  return trouble;
+}

@@ -6,20 +6,21 @@ import { normalizeEmail } from '#common/email.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { PROVIDER_STREAMS, type SyncHealthProvider } from './streams.ts';
+import type { SyncHealthProvider } from './streams.ts';
 
 /** The whole window, or what has come since the last run. */
 export type CloudSyncMode = 'full' | 'incremental';
 
 export type SyncHealthRow = Awaited<ReturnType<typeof readRows>>[number];
 
+const HEALTH_COLUMNS =
+  'owner_email, provider, stream, status, next_retry_at, needs_full_resync, caught_up_through, consecutive_failures';
+
 const readRows = (provider: string, stream: string) =>
   allRows((from, to) =>
     supabase
       .from('integration_sync_health')
-      .select(
-        'owner_email, provider, stream, status, next_retry_at, needs_full_resync, caught_up_through, consecutive_failures',
-      )
+      .select(HEALTH_COLUMNS)
       .eq('provider', provider)
       .eq('stream', stream)
       .order('owner_email')
@@ -86,6 +87,14 @@ const rowOf = (...key: Parameters<typeof keyOf>) => ({
   updated_at: new Date().toISOString(),
 });
 
+/** Those that the hosted service keeps. RevenueCat is asked when somebody wants to know. */
+const KEPT_STREAMS: Readonly<Record<SyncHealthProvider, readonly string[]>> = {
+  asc: ['metrics', 'analytics', 'subscription_metrics'],
+  google_play: ['analytics'],
+  revenuecat: [],
+  apple_ads: ['ads'],
+};
+
 /** Every sync of the provider starts anew, and speaks up again when the new key fails too. */
 export async function markCredentialsSaved(
   email: string,
@@ -99,10 +108,11 @@ export async function markCredentialsSaved(
     probe_cache: null,
     probe_cache_expires_at: null,
   };
-  const rows = PROVIDER_STREAMS[provider].map((stream) => ({
+  const rows = KEPT_STREAMS[provider].map((stream) => ({
     ...rowOf(email, provider, stream),
     ...anew,
   }));
+  if (rows.length === 0) return;
   const saving = supabase.from('integration_sync_health').upsert(rows, KEY);
   // The key stands saved whatever comes of this.
   await optional('the request for a full sync', null, saving);
@@ -114,12 +124,21 @@ export async function needsFullSync(
   provider: string,
   stream: string,
 ): Promise<boolean> {
+  return (await readSyncHealth(email, provider, stream))?.needs_full_resync ?? false;
+}
+
+/** Undefined for a sync without a record. */
+export async function readSyncHealth(
+  email: string,
+  provider: string,
+  stream: string,
+): Promise<SyncHealthRow | undefined> {
   const { data } = await supabase
     .from('integration_sync_health')
-    .select('needs_full_resync')
+    .select(HEALTH_COLUMNS)
     .match(keyOf(email, provider, stream))
     .maybeSingle();
-  return data?.needs_full_resync ?? false;
+  return data ?? undefined;
 }
 
 /** Holds until such a run has ended well, however often it is cut off before. */

@@ -159,8 +159,10 @@ test('a saved key has every sync of its provider start anew', async () => {
   expect(await getProbeCache(owner, 'asc', 'metrics', Date.now() + 2000)).toBeNull();
   await markCredentialsSaved(owner, 'asc');
   expect(await getProbeCache(owner, 'asc', 'metrics')).toBeNull();
-  const rows = await listSyncHealthRows('asc', 'reviews');
+  const rows = await listSyncHealthRows('asc', 'analytics');
   expect(rows.get(owner)).toMatchObject({ needs_full_resync: true, status: 'ok' });
+  // Nothing syncs these by the clock.
+  expect(await listSyncHealthRows('asc', 'reviews')).toEqual(new Map());
 
   const now = Date.parse('2026-03-03T17:00Z');
   const due = (day: string, needsFullResync = false) =>

@@ -14,13 +14,19 @@ import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import { startAppStoreConnect } from '../../../../demo/app-store-connect.ts';
 import { soldOn } from '../../../../demo/app-store-sales.ts';
-import { createCompany } from '../../../../demo/company.ts';
+import {
+  createCompany,
+  storeDay,
+  subscriptionDay,
+  visitsBySource,
+} from '../../../../demo/company.ts';
 import { startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { startResend } from '../../../../demo/resend.ts';
 import { startService } from '../../../../demo/service.ts';
 import { saveAscCredentials } from '../../app-store-connect/credentials.ts';
 import { planAscSyncFanout } from './cloud-fanout.ts';
 import { syncOneAscUser } from './cloud-metrics-sync.ts';
+import { syncAscDetails } from './details-sync.ts';
 
 const { db, client, clear } = await testDatabase('hosted');
 const company = createCompany({ days: 400, apps: 2, countries: 3 });
@@ -204,6 +210,60 @@ test('purchases in an app that came since the last look belong to it', async () 
   const { rows } = await db.query('select distinct app_apple_id from asc_daily_metrics');
   expect(rows).toHaveLength(company.apps.length);
   expect(await stored('asc_daily_metrics')).toEqual(before);
+});
+
+test('visits and subscriptions come beside the sales, and each tells its own trouble', async () => {
+  const [app] = company.apps;
+  if (!app) throw new Error('The company has no app.');
+  const healthOf = async () =>
+    (
+      await client
+        .from('integration_sync_health')
+        .select('stream, status, needs_full_resync, caught_up_through')
+        .order('stream')
+    ).data;
+  await syncAscDetails(owner);
+  const { data: days } = await client
+    .from('asc_subscription_metrics_daily')
+    .select()
+    .eq('app_apple_id', app.appleId)
+    .order('metric_date');
+  expect(days.length).toBeGreaterThan(85);
+  const sold = company.countries.flatMap((country) =>
+    app.products
+      .filter(({ period }) => period)
+      .map((product) => subscriptionDay(app, product, country, company.lastDay)),
+  );
+  const paying = sold.reduce((sum, { active }) => sum + active, 0);
+  expect(days.at(-1)).toMatchObject({ metric_date: company.lastDay, paying_subscribers: paying });
+  expect(days.at(-1)?.mrr_usd).toBeGreaterThan(0);
+  expect(days.filter(({ churn_rate: rate }) => rate === null)).toHaveLength(1);
+
+  const day = isoDaysAgo(10);
+  const { data: visits } = await client
+    .from('asc_analytics_source_metrics')
+    .select()
+    .match({ app_apple_id: app.appleId, metric_date: day, source: 'App Store search' })
+    .single();
+  const expected = company.countries
+    .flatMap((country) => visitsBySource(storeDay(app, country, day)))
+    .filter(({ source }) => source === 'App Store search')
+    .reduce((sum, visit) => sum + visit.impressionsUnique, 0);
+  expect(visits.impressions_unique).toBe(expected);
+  const fine = { status: 'ok', needs_full_resync: false };
+  const known = await healthOf();
+  expect(known).toMatchObject([
+    { stream: 'analytics', ...fine },
+    { stream: 'metrics' },
+    { stream: 'subscription_metrics', ...fine, caught_up_through: company.lastDay },
+  ]);
+
+  store.fail({ on: '/report-files/', status: 503, times: 1000 });
+  store.requests.length = 0;
+  await syncAscDetails(owner);
+  const reports = store.requests.filter((request) => request.includes('SUBSCRIPTION_EVENT'));
+  expect(reports.length).toBeLessThan(5);
+  expect(await healthOf()).toMatchObject([{ status: 'failing' }, {}, { status: 'ok' }]);
 });
 
 test.each([

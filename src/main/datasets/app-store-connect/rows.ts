@@ -4,10 +4,7 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import {
-  ASC_SUBSCRIPTION_EVENTS,
-  type AscSubscriptionDailyRow,
-} from '#integrations/app-store-connect/metrics-views.ts';
+import type { AscSubscriptionDailyRow } from '#integrations/app-store-connect/metrics-views.ts';
 import {
   type AscAcquisitionDailyRow,
   type AscAnalyticsSourceRow,
@@ -15,6 +12,16 @@ import {
   type AscSalesDailyRow,
   rollupAscAcquisitionAnalytics,
 } from '#integrations/app-store-connect/sales-reports.ts';
+import {
+  type AscSubscriptionRow,
+  SUBSCRIPTION_AMOUNTS,
+  SUBSCRIPTION_COUNTS,
+} from '#integrations/app-store-connect/subscription-reports.ts';
+import {
+  type AscEngagementRow,
+  type AscEngagementSourceRow,
+  ENGAGEMENT_MEASURES,
+} from '#integrations/app-store-connect/visits.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
@@ -33,9 +40,6 @@ const SALES_COLUMNS = [
 
 const COUNTRY_COLUMNS = ['app_apple_id', 'metric_date', 'country', 'downloads', 'revenue'] as const;
 
-const SUBSCRIPTION_AMOUNTS = ['mrr_usd', 'arpu_usd'] as const;
-const SUBSCRIPTION_COUNTS = ['paying_subscribers', ...ASC_SUBSCRIPTION_EVENTS] as const;
-
 const SUBSCRIPTION_COLUMNS = [
   'app_apple_id',
   'metric_date',
@@ -43,22 +47,6 @@ const SUBSCRIPTION_COLUMNS = [
   ...SUBSCRIPTION_COUNTS,
   'churn_rate',
 ] as const;
-
-const ENGAGEMENT_MEASURES = [
-  'impressions_total',
-  'impressions_unique',
-  'page_views_total',
-  'page_views_unique',
-] as const;
-
-type AppDay = { app_apple_id: string; metric_date: string };
-
-export type AscEngagementRow = AppDay & Record<(typeof ENGAGEMENT_MEASURES)[number], number>;
-export type AscEngagementSourceRow = AscEngagementRow & { source: string };
-export type AscSubscriptionRow = AppDay &
-  Partial<Record<(typeof SUBSCRIPTION_COUNTS)[number], number>> &
-  /** Null without exchange rates: what is stored of the day stays. */
-  Partial<Record<(typeof SUBSCRIPTION_AMOUNTS)[number], number | null>>;
 
 function readWindow<Row>(
   table: string,

@@ -35,7 +35,9 @@ let rates: ExchangeRateServices;
 let rows: typeof import('./rows.ts');
 let syncs: typeof import('./sales-sync.ts') &
   typeof import('./subscription-sync.ts') &
-  typeof import('./analytics-sync.ts');
+  typeof import('./analytics-sync.ts') &
+  typeof import('#integrations/app-store-connect/subscription-reports.ts') &
+  typeof import('#integrations/app-store-connect/visits.ts');
 
 beforeAll(async () => {
   store = await startAppStoreConnect(company);
@@ -55,6 +57,8 @@ beforeAll(async () => {
     ...(await import('./sales-sync.ts')),
     ...(await import('./subscription-sync.ts')),
     ...(await import('./analytics-sync.ts')),
+    ...(await import('#integrations/app-store-connect/subscription-reports.ts')),
+    ...(await import('#integrations/app-store-connect/visits.ts')),
   };
 });
 afterEach(() => {
