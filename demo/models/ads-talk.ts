@@ -20,7 +20,7 @@ export function adsTalk(conversation: Conversation): Answer | undefined {
   if (!has('apple_ads_campaigns') || !has('propose_action')) return undefined;
   const status = STATUS_WANTED.exec(question);
   const negatives = NEGATIVES_WANTED.exec(question);
-  const wanted = (status ?? negatives)?.[2]?.replace(/["“”]/g, '');
+  const wanted = (budget?.[1] ?? (status ?? negatives)?.[2])?.replace(/["“”]/g, '');
   if (!wanted) return undefined;
 
   const listed = results.find(({ name }) => name === 'apple_ads_campaigns');
@@ -29,7 +29,11 @@ export function adsTalk(conversation: Conversation): Answer | undefined {
     .map(fieldsOf)
     .find(({ name }) => String(name).toLowerCase().includes(wanted.toLowerCase()));
   if (!campaign) return { text: `None of your Apple Ads campaigns is called "${wanted}".` };
-  return queue(conversation, changeOf(campaign, status, negatives), `that for ${campaign.name}`);
+  return queue(
+    conversation,
+    changeOf(campaign, status, negatives, budget?.[2]),
+    `that for ${campaign.name}`,
+  );
 }
 
 function metaBudgetTalk(conversation: Conversation, wanted: string, amount: string): Answer {
@@ -55,8 +59,13 @@ function changeOf(
   { campaignId, name: campaignName }: LooseRecord,
   status: RegExpExecArray | null,
   negatives: RegExpExecArray | null,
+  budget: string | undefined,
 ): LooseRecord {
   const campaign = { campaignId, campaignName };
+  if (budget) {
+    const change = { operation: 'set_budget', dailyBudgetAmount: budget.replaceAll(',', '') };
+    return { type: 'asa_campaign_update', ...campaign, ...change, rationale: 'You asked for it.' };
+  }
   if (status) {
     const operation = status[1]?.toLowerCase() === 'pause' ? 'pause' : 'enable';
     return { type: 'asa_campaign_update', ...campaign, operation, rationale: 'You asked for it.' };

@@ -21,6 +21,8 @@ const expectedImpact = z.string().optional();
 const currentValue = z.string().nullable().optional().describe('The text that is live now.');
 /** Of what is found out when the action is queued. */
 const LEFT_OUT = 'Leave out.';
+/** In words, such as "$140". */
+const presentBudget = z.string().optional().describe(LEFT_OUT);
 const digits = z.string().regex(/^\d+$/);
 const currencyCode = z.string().describe('ISO 4217 code, such as "USD".');
 
@@ -155,6 +157,7 @@ const ACTION_SCHEMAS = {
     operation: z.enum(['pause', 'enable', 'set_budget']),
     dailyBudgetAmount: z.string().optional().describe('For set_budget: a decimal amount.'),
     currency: currencyCode.optional(),
+    presentBudget,
     rationale,
     expectedImpact,
   }),
@@ -190,6 +193,7 @@ const ACTION_SCHEMAS = {
     // Both follow from it when the action is queued.
     dailyBudgetMinor: z.number().optional().describe(LEFT_OUT),
     currency: z.string().optional().describe(LEFT_OUT),
+    presentBudget,
     rationale,
     expectedImpact,
   }),
@@ -200,6 +204,8 @@ const ACTION_SCHEMAS = {
     advertiserId: z.string().optional().describe('Without it the usual advertiser.'),
     operation: z.enum(['enable', 'disable', 'set_budget']),
     budget: z.number().optional().describe("For set_budget: in the advertiser's currency."),
+    currency: z.string().optional().describe(LEFT_OUT),
+    presentBudget,
     rationale,
     expectedImpact,
   }),

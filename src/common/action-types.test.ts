@@ -5,11 +5,16 @@ import {
   actionSubject,
   getActionTitle,
   normalizeActionSubject,
+  proposedTextOf,
   resolveProviderId,
 } from './action-types.ts';
 
 const rationale = 'Two terms of the description rank nowhere.';
 const campaign = { campaignId: '7', campaignName: 'Brand', rationale };
+const appleBudget = {
+  ...{ type: 'asa_campaign_update', operation: 'set_budget', dailyBudgetAmount: '9000' },
+  ...campaign,
+};
 
 test.each<[string, { type: string; [member: string]: unknown }]>([
   [
@@ -21,7 +26,7 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     { type: 'asc_review_reply', reviewId: '14', reviewTitle: 'Great app' },
   ],
   [
-    'Apple Ads budget → 40 EUR/day: Brand',
+    'Apple Ads budget → €40/day: Brand',
     {
       type: 'asa_campaign_update',
       operation: 'set_budget',
@@ -31,7 +36,7 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
     },
   ],
   [
-    'Apple Ads budget → ? /day: Brand',
+    'Apple Ads budget → ?/day: Brand',
     { type: 'asa_campaign_update', operation: 'set_budget', ...campaign, campaignName: 'Brand ' },
   ],
   [
@@ -112,6 +117,21 @@ test('a subject stays the same whatever the amount and the spelling', () => {
   expect(normalizeActionSubject('Create version 1.2')).not.toBe(
     normalizeActionSubject('Create version 1.3'),
   );
+});
+
+test.each([
+  [{ type: 'asa_campaign_update', operation: 'pause', ...campaign }, null],
+  [
+    { ...appleBudget, currency: 'USD', presentBudget: '$140' },
+    { before: '$140 a day', after: '$9,000 a day' },
+  ],
+  [appleBudget, { before: null, after: '9000 a day' }],
+  [
+    { type: 'asc_metadata_update', currentValue: '', proposedValue: 'New tides' },
+    { before: '', after: 'New tides' },
+  ],
+])('of %j the owner reads %j', (action, text) => {
+  expect(proposedTextOf(action)).toEqual(text);
 });
 
 test('reviews of one title are different subjects', () => {

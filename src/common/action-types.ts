@@ -6,7 +6,8 @@
 import type { ActionOf, ActionType } from './action-schemas.ts';
 import { capitalized } from './capitalized.ts';
 import { counted } from './counted.ts';
-import { metaBudgetText } from './meta-budgets.ts';
+import { trimmedText } from './loose-values.ts';
+import { amountText, metaBudgetText } from './meta-budgets.ts';
 import { cutText } from './short-text.ts';
 
 /**
@@ -36,7 +37,7 @@ export type ActionProviderId =
 
 /** What an action puts into the world, word for word. */
 export type ProposedText = {
-  /** What stands there now; null when it isn't known, absent where nothing does. */
+  /** What stands there now: empty for nothing, null when it isn't known, absent where nothing can. */
   before?: string | null;
   after: string;
   /** What the owner must know before they agree. */
@@ -58,6 +59,8 @@ type ActionTypeRecord<Action> = {
   title: (action: Action) => string | null;
   /** Tells apart what shares a title. */
   subject?: (action: Action) => string;
+  /** What takes one change at a time, whatever the change: two that wait would contradict each other. */
+  target?: (action: Action) => string;
   /**
    * What is changed, and into what: a proposal that comes again has the same, however its reasons are
    * worded this time. Messages are new with every new text.
@@ -84,10 +87,31 @@ const changedText = ({
   proposedValue,
   rankingTermsAtRisk: terms = [],
 }: ChangedText): ProposedText => ({
-  before: currentValue || null,
+  before: currentValue ?? null,
   after: proposedValue,
   ...(terms.length > 0 && { warning: droppedTermsWarning(terms) }),
 });
+
+/** "promotional text", "What's New". */
+const fieldName = (field: string | undefined) =>
+  field === 'whats_new' ? "What's New" : field?.replaceAll('_', ' ');
+
+/** Of the other operations the title says it all. */
+const budgetChange = (
+  operation: string,
+  present: string | undefined,
+  after: string,
+  per = ' a day',
+): ProposedText =>
+  operation === 'set_budget'
+    ? { before: present ? present + per : null, after: after + per }
+    : { after: '' };
+
+const appleBudgetText = ({
+  dailyBudgetAmount: amount,
+  currency = '',
+}: Pick<ActionOf<'asa_campaign_update'>, 'dailyBudgetAmount' | 'currency'>): string =>
+  amount ? amountText(Number(amount), currency) : '?';
 
 function droppedTermsWarning(terms: readonly { keyword: string; rank: number }[]): string {
   const named = terms.map(({ keyword, rank }) => `"${keyword}" (#${rank})`).join(', ');
@@ -138,7 +162,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
       'draft',
     ],
     providers: ['asc_write'],
-    title: ({ field, locale }) => words`Update ${field} (${locale})`,
+    title: ({ field, locale }) => words`Update ${fieldName(field)} (${locale})`,
     identity: ({ field, locale, proposedValue }) => [field, locale, proposedValue],
     text: changedText,
     isForChat: true,
@@ -179,7 +203,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     area: 'aso_metadata',
     words: ['google play', 'play store', 'metadata', 'description'],
     providers: ['google_play_write'],
-    title: ({ field, language }) => words`Update Google Play ${field} (${language})`,
+    title: ({ field, language }) => words`Update Google Play ${fieldName(field)} (${language})`,
     identity: ({ field, language, proposedValue }) => [field, language, proposedValue],
     text: changedText,
     isForChat: true,
@@ -228,16 +252,18 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     area: 'ads',
     words: ['apple (?:search )?ads', 'campaign', 'budget'],
     providers: ['apple_search_ads'],
-    title: ({ operation, campaignName, dailyBudgetAmount, currency }) =>
+    title: ({ operation, campaignName, ...budget }) =>
       operation === 'set_budget'
-        ? (words`Apple Ads budget → ${dailyBudgetAmount ?? '?'} ${currency ?? ''}/day: ${campaignName}`?.trim() ??
-          null)
+        ? words`Apple Ads budget → ${appleBudgetText(budget)}/day: ${campaignName}`
         : words`${operation && capitalized(operation)} Apple Ads campaign: ${campaignName}`,
+    target: ({ campaignId }) => campaignId,
     identity: ({ campaignId, operation, dailyBudgetAmount }) => [
       campaignId,
       operation,
       dailyBudgetAmount,
     ],
+    text: ({ operation, presentBudget, ...budget }) =>
+      budgetChange(operation, presentBudget, appleBudgetText(budget)),
     isForChat: true,
   },
   asa_keyword_bid_update: {
@@ -273,11 +299,14 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
       operation === 'set_budget'
         ? words`Meta budget → ${metaBudgetText(dailyBudgetMinor, currency)}/day: ${objectName}`
         : words`${operation && capitalized(operation)} on Meta: ${objectName}`,
+    target: ({ objectId }) => objectId,
     identity: ({ objectId, operation, dailyBudgetMinor }) => [
       objectId,
       operation,
       dailyBudgetMinor,
     ],
+    text: ({ operation, presentBudget, dailyBudgetMinor, currency }) =>
+      budgetChange(operation, presentBudget, metaBudgetText(dailyBudgetMinor, currency)),
     isForChat: true,
   },
   tiktok_campaign_update: {
@@ -285,11 +314,14 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     area: 'ads',
     words: ['tiktok', 'campaign', 'budget'],
     providers: ['tiktok_ads'],
-    title: ({ operation, campaignName, budget }) =>
+    title: ({ operation, campaignName, budget, currency }) =>
       operation === 'set_budget'
-        ? words`TikTok budget → ${budget ?? '?'}: ${campaignName}`
+        ? words`TikTok budget → ${budget ? amountText(budget, currency ?? '') : '?'}: ${campaignName}`
         : words`${operation && capitalized(operation)} on TikTok: ${campaignName}`,
+    target: ({ campaignId }) => campaignId,
     identity: ({ campaignId, operation, budget }) => [campaignId, operation, budget],
+    text: ({ operation, presentBudget, budget, currency }) =>
+      budgetChange(operation, presentBudget, budget ? amountText(budget, currency ?? '') : '?', ''),
     isForChat: true,
   },
   ugc_clip: {
@@ -346,11 +378,16 @@ export const actionTypeName = (type: string): string =>
 
 /** An action that lacks what its title needs goes by its type. */
 export function getActionTitle(action: SomeAction): string {
-  return recordOf(action)?.title(action as never) ?? capitalized(actionTypeName(action.type));
+  const title = recordOf(action)?.title(action as never);
+  return title?.trim() ?? capitalized(actionTypeName(action.type));
 }
 
 export const actionAreaOf = (type: string | null): ActionArea =>
   (type && recordOf({ type })?.area) || 'other';
+
+/** Why it is proposed, in the words of whoever does. */
+export const reasonOf = (action: SomeAction): string | null =>
+  'rationale' in action ? trimmedText(action.rationale) : null;
 
 /** Null where the title says it all, or where a row of another version lacks it. */
 export function proposedTextOf(action: SomeAction): ProposedText | null {
@@ -367,7 +404,7 @@ export function proposedTextLines(text: ProposedText | null | undefined, maxChar
   const change =
     before === undefined
       ? shown(after)
-      : `Now: ${before ? shown(before) : 'not known'}\nNew: ${shown(after)}`;
+      : `Now: ${shown(before ?? 'not known') || 'nothing'}\nNew: ${shown(after)}`;
   return warning ? `⚠️ ${warning}\n${change}` : change;
 }
 
@@ -386,6 +423,10 @@ export function actionSubject(action: SomeAction): string {
   const further = recordOf(action)?.subject?.(action as never);
   return further ? `${subject} (${further})` : subject;
 }
+
+/** Of two actions of one type with the same claim only one can wait. */
+export const actionClaim = (action: SomeAction): string =>
+  recordOf(action)?.target?.(action as never) ?? actionSubject(action);
 
 export const actionIdentity = (action: SomeAction): unknown[] =>
   recordOf(action)?.identity(action as never) ?? [];

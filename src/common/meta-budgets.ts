@@ -1,4 +1,4 @@
-/** Meta counts budgets in cents, but in some currencies in whole units. */
+/** Budgets in words. Meta counts them in cents, but in some currencies in whole units. */
 
 const IN_WHOLE_UNITS: ReadonlySet<string> = new Set(
   'CLP COP CRC HUF IDR ISK JPY KRW PYG TWD VND'.split(' '),
@@ -19,10 +19,16 @@ export function metaBudgetText(
   currency: string | null | undefined,
 ): string {
   const units = currency ? metaUnitsOf(currency) : null;
-  if (!counted || !currency || !units) return '?';
-  return (counted / units).toLocaleString('en-US', {
+  return !counted || !currency || !units ? '?' : amountText(counted / units, currency);
+}
+
+/** "€40", "$12.50"; a currency that doesn't exist stands behind the amount as it was given. */
+export function amountText(amount: number, currency: string): string {
+  const code = currency.trim().toUpperCase();
+  if (!CURRENCIES.has(code)) return `${amount} ${currency}`.trim();
+  return amount.toLocaleString('en-US', {
     style: 'currency',
-    currency,
+    currency: code,
     trailingZeroDisplay: 'stripIfInteger',
   });
 }

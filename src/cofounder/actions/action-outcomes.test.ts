@@ -134,7 +134,7 @@ test('the log, the scorecard and the prompt tell what was measured', async () =>
   const measured = 'downloads +30.0%';
   const log = await loadDecisionLog(ownerEmail, appId);
   expect(log.find(({ actionId }) => actionId === id)).toMatchObject({
-    title: 'Update promotional_text (de-DE)',
+    title: 'Update promotional text (de-DE)',
     outcomeSummary: summary,
     measuredOutcome: `${measured} | revenue +$21.00`,
   });
@@ -143,7 +143,7 @@ test('the log, the scorecard and the prompt tell what was measured', async () =>
   expect(totals).toMatchObject({ applied: 2, measured: 1, positive: 1, negative: 0 });
   expect(byType).toHaveLength(2);
   expect(formatActionOutcomesForContext(await getRecentActionOutcomes(ownerEmail, appId))).toMatch(
-    `- ✅ **Update promotional_text (de-DE)** — worked: ${summary}`,
+    `- ✅ **Update promotional text (de-DE)** — worked: ${summary}`,
   );
 });
 

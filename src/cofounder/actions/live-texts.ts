@@ -30,15 +30,16 @@ export function textIn(
   listing: readonly PageTexts[],
   { field, locale }: Pick<AppStoreChange, 'field' | 'locale'>,
 ): string | null {
-  return listing.find((texts) => texts.locale === locale)?.[APP_STORE_TEXT[field]] ?? null;
+  const page = listing.find((texts) => texts.locale === locale);
+  return page ? (page[APP_STORE_TEXT[field]] ?? '') : null;
 }
 
-/** Without a text the owner reads that the present one isn't known. */
+/** Empty where the store has none; null where nobody knows, which the owner reads then. */
 export function replacing<Action extends AppStoreChange | GooglePlayChange>(
   text: string | null | undefined,
   { currentValue: _, ...change }: Action,
 ) {
-  return text ? { ...change, currentValue: text } : change;
+  return text == null ? change : { ...change, currentValue: text };
 }
 
 /** Asks the store for the text; other actions stay as they are. */
@@ -88,5 +89,5 @@ async function googlePlayText(
   const packageName =
     key && (await resolveGooglePlayPackageName(ownerEmail, appId, key.defaultPackageName));
   if (!packageName) return null;
-  return (await getListing(key, packageName, language))[GOOGLE_PLAY_TEXT[field]] ?? null;
+  return (await getListing(key, packageName, language))[GOOGLE_PLAY_TEXT[field]] ?? '';
 }

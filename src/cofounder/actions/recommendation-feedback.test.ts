@@ -47,7 +47,7 @@ const facts = async () => {
   return data ?? [];
 };
 
-const TITLE = 'Apple Ads budget → 40 /day: Brand';
+const TITLE = 'Apple Ads budget → 40/day: Brand';
 const refused = (times: number) => `User rejected this recommendation ${times} times: ${TITLE}`;
 const ignored = `User ignored this recommendation forever: ${TITLE}`;
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { asSchema, type ToolSet } from 'ai';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ExternalAction } from '#common/action-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { collectAppleAdsSummary, formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { addressVariables } from '#node/service-addresses.ts';
@@ -10,6 +11,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { type AppleAdsService, startAppleAds } from '../../../demo/apple-ads.ts';
 import { campaignsOf, createCompany } from '../../../demo/company.ts';
+import { withBudgets } from '../actions/ad-budgets.ts';
 import { AppleAdsWriteProvider } from '../actions/executors/apple-ads.ts';
 import { buildAppleAdsReadTools } from './ask-tools-apple-ads-read.ts';
 import { buildAppleAdsWriteTools } from './ask-tools-apple-ads-write.ts';
@@ -181,6 +183,15 @@ test('an approved campaign may be named, as long as only one bears the name', as
   expect(apple.campaigns.find(({ id }) => id === discovery?.id)?.status).toBe('PAUSED');
   expect(await named('Brand')).toMatchObject({ error: expect.stringContaining('2 campaigns') });
   expect(await named('Nowhere')).toMatchObject({ error: expect.stringContaining('no campaign') });
+});
+
+test('beside a new budget stands the one that the campaign has now', async () => {
+  const budget = { operation: 'set_budget', dailyBudgetAmount: '9000', presentBudget: '$1' };
+  const action = { type: 'asa_campaign_update', campaignId: discovery?.id, ...budget };
+  expect(await withBudgets(ownerEmail, action as ExternalAction)).toMatchObject({
+    presentBudget: `$${discovery?.dailyBudget}`,
+    currency: 'USD',
+  });
 });
 
 test.each(['0', 'abc', ' ', undefined])('a budget of %s is none', async (dailyBudgetAmount) => {

@@ -121,6 +121,7 @@ test('Meta’s figures are those of the app alone, in the currency of each accou
 test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async () => {
   const [campaign] = yen.campaigns;
   const objectId = campaign?.id ?? '';
+  const before = campaign?.budget.toLocaleString('en-US');
   const queued = await queueChatProposal({
     ...context,
     action: {
@@ -131,6 +132,8 @@ test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async (
   if (!queued.ok) throw new Error(queued.error);
   expect(queued.title).toBe('Meta budget → ¥5,000/day: Tidewatch · Japan');
   const { actionId } = queued;
+  const { data: waiting } = await client.from('cofounder_actions').select('payload');
+  expect(waiting).toMatchObject([{ payload: { presentBudget: `¥${before}` } }]);
   const outcome = await reviewAction({ ownerEmail, actionId, decision: 'approved' });
   expect(outcome).toMatchObject({ result: { status: 'applied', externalId: objectId } });
   expect(campaign?.budget).toBe(5000);

@@ -10,6 +10,7 @@ import {
   getActionTitle,
   normalizeActionSubject,
   proposedTextOf,
+  reasonOf,
 } from '#common/action-types.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
 import { unlessRefused } from '#common/database.ts';
@@ -21,8 +22,8 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
+import { withBudgets } from '../actions/ad-budgets.ts';
 import { withLiveText } from '../actions/live-texts.ts';
-import { withMetaBudget } from '../actions/meta-budgets.ts';
 import { canBeCarriedOut } from '../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
 import { withTrueNames } from '../actions/true-names.ts';
@@ -68,7 +69,7 @@ export async function queueChatProposal({
   const tooLong = validateStoreText(given);
   if (tooLong) return refusal(tooLong);
   const seen = await withTrueNames(ownerEmail, withoutFindings(withoutHidden(given)));
-  const action = await withMetaBudget(ownerEmail, seen);
+  const action = await withBudgets(ownerEmail, seen);
   const proposal = { ownerEmail, appId, action };
   const title = getActionTitle(action);
   if (await isSuppressed(ownerEmail, appId, action.type, title)) {
@@ -248,6 +249,7 @@ export async function loadOpenProposals(
       title: getActionTitle(payload),
       type: payload.type,
       text: proposedTextOf(payload),
+      reason: reasonOf(payload),
     }))
     .sort((a, b) => actionIds.indexOf(a.id) - actionIds.indexOf(b.id));
 }

@@ -9,6 +9,8 @@ export type ProposedAction = {
   type: string;
   /** What the owner agrees to, word for word; null where the title says it all. */
   text: ProposedText | null;
+  /** Why, where that is known. */
+  reason: string | null;
 };
 
 export type AskResult = {

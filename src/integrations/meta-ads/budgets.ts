@@ -10,14 +10,14 @@ import { invalidInput } from './transport.ts';
 export async function metaBudgetCurrency(
   connection: MetaAdsConnection,
   objectId: string,
-): Promise<{ currency: string; counted: (amount: number) => number }> {
-  const accountId = await readMetaAdAccountOf(connection, objectId);
+): Promise<{ adAccountId: string; currency: string; counted: (amount: number) => number }> {
+  const adAccountId = await readMetaAdAccountOf(connection, objectId);
   const accounts = await getStoredMetaAdAccounts(connection.ownerEmail);
-  const currency = accounts.find(({ id }) => id === accountId)?.currency;
+  const currency = accounts.find(({ id }) => id === adAccountId)?.currency;
   const units = currency && metaUnitsOf(currency);
-  if (units) return { currency, counted: (amount) => Math.round(amount * units) };
+  if (units) return { adAccountId, currency, counted: (amount) => Math.round(amount * units) };
   throw invalidInput(
     'META_CURRENCY_UNKNOWN',
-    `Nobody knows the currency of the Meta ad account ${accountId}. Reconnect Meta Ads in Settings → Connections.`,
+    `Nobody knows the currency of the Meta ad account ${adAccountId}. Reconnect Meta Ads in Settings → Connections.`,
   );
 }

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { ApiError } from '#renderer/data/api/error.ts';
 import {
   describeReviewOutcome,
-  formatActionTitle,
   formatCofounderError,
   formatOutcomeChip,
   readActionSource,
@@ -68,21 +67,6 @@ test.each<[raw: string, summary: string, detail?: string]>([
 });
 
 test('no text is no error', () => expect(formatCofounderError('  ')).toBeNull());
-
-test.each([
-  ['notion_page', { title: ' ', headline: 'Retro' }, 'Create Notion page'],
-  ['notion_page', { title: '', headline: ' Retro ' }, 'Retro'],
-  [
-    'asc_metadata_update',
-    { field: 'promotionalText', locale: 'de-DE' },
-    'Update promotional text (de-DE)',
-  ],
-  ['asc_review_reply', { reviewRating: 2, reviewTitle: '' }, 'Reply to 2★ review'],
-  ['ugc_clip', { personaName: 'Ida', script: 'I slept.' }, 'UGC Ida: I slept.'],
-  ['asa_keyword_bid_update', null, 'Apple Ads bid change'],
-])('an action of type %s with %j is called "%3$s"', (action_type, payload, title) => {
-  expect(formatActionTitle({ action_type, payload })).toBe(title);
-});
 
 test.each([
   [{ outcome: 'won', deltaPct: 0, metric: 'downloads' }, '✅ Worked +0% downloads'],

@@ -3,7 +3,6 @@
  * services; a page shows a short sentence with advice first, and the raw text only on request.
  */
 
-import { getActionTitle } from '#common/action-types.ts';
 import type { ActionDecision, ExecutionResult } from '#common/api/actions.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
@@ -246,46 +245,6 @@ const AUTH_ERROR =
 export const isAuthError = (text: string): boolean => AUTH_ERROR.test(text);
 
 type ActionText = { action_type: string; payload?: object | null };
-
-export function formatActionTitle({ action_type: type, payload }: ActionText): string {
-  const fields = (payload ?? {}) as LooseRecord;
-  const text = (name: string) => String(fields[name] ?? '').trim();
-  const own = ['title', 'headline', 'summary', 'event']
-    .map((name) => fields[name])
-    .find((value) => typeof value === 'string' && value !== '');
-  return String(own ?? '').trim() || titleByType(type, text) || getActionTitle({ ...fields, type });
-}
-
-/** Pages word these in a way of their own; the others go by the title that they have everywhere. */
-function titleByType(type: string, text: (field: string) => string): string | null {
-  switch (type) {
-    case 'asc_metadata_update': {
-      const locale = text('locale');
-      return (
-        clipText(text('rationale'), MAX_SUMMARY_CHARS) ||
-        `Update ${readable(text('field') || 'metadata')}${locale && ` (${locale})`}`
-      );
-    }
-    case 'asc_review_reply': {
-      const rating = text('reviewRating');
-      return `Reply to ${rating && `${rating}★ `}${text('reviewTitle') || 'review'}`;
-    }
-    case 'asc_version_create':
-      return `Create version ${text('versionString') || 'version'}`;
-    case 'slack_summary':
-      return text('summary') || 'Post Slack summary';
-    case 'webhook_post':
-      return text('event') ? `Webhook: ${text('event')}` : text('summary') || 'Webhook post';
-    case 'notion_page':
-      return 'Create Notion page';
-    case 'linear_issue':
-      return 'Create Linear issue';
-    case 'github_issue':
-      return 'Create GitHub issue';
-    default:
-      return null;
-  }
-}
 
 type MeasuredOutcome = { outcome: string; deltaPct?: number | null; metric?: string | null };
 

@@ -73,11 +73,22 @@ test('what waits already is not proposed again', async () => {
   const otherReview = reply({ reviewId: '00000015' });
   const actions = [keywords, again, otherReview, keywords, reply()];
   const { kept, skipped } = filterDuplicateProposedActions(actions, pending);
-  expect(kept).toEqual([keywords, otherReview, keywords]);
+  expect(kept).toEqual([keywords, otherReview]);
   const id = pending[1]?.id.slice(0, 8);
   expect(skipped[0]).toEqual({
     action: again,
     reason: `Already pending (action ${id}…): "Update subtitle (de-DE)"`,
   });
-  expect(skipped).toHaveLength(2);
+  expect(skipped).toHaveLength(3);
+});
+
+test('of two changes of one campaign only the first is proposed', () => {
+  const campaign = { type: 'asa_campaign_update', campaignName: 'Discovery', rationale };
+  const pause = ExternalActionSchema.parse({ ...campaign, campaignId: '7', operation: 'pause' });
+  const budget = { ...campaign, operation: 'set_budget', dailyBudgetAmount: '9000' };
+  const raise = ExternalActionSchema.parse({ ...budget, campaignId: '7' });
+  const other = ExternalActionSchema.parse({ ...budget, campaignId: '8' });
+  const { kept, skipped } = filterDuplicateProposedActions([pause, raise, other], []);
+  expect(kept).toEqual([pause, other]);
+  expect(skipped[0]?.reason).toContain('"Pause Apple Ads campaign: Discovery"');
 });

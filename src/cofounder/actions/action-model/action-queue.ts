@@ -1,15 +1,15 @@
 /** The proposals that wait in `cofounder_actions`, and new ones that repeat them. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { actionSubject, getActionTitle } from '#common/action-types.ts';
+import { actionClaim, getActionTitle } from '#common/action-types.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type PendingActionSummary = {
   id: string;
   actionType: string;
   displayTitle: string;
-  /** What it is about, for comparing. */
-  normalizedTitle: string;
+  /** What it would change: nothing else may do so beside it. */
+  claim: string;
   lastError: string | null;
   createdAt: string;
   status: 'proposed' | 'approved';
@@ -37,7 +37,7 @@ export async function listPendingActionsForApp(
     id: row.id,
     actionType: row.action_type,
     displayTitle: getActionTitle(row.payload),
-    normalizedTitle: actionSubject(row.payload),
+    claim: actionClaim(row.payload),
     lastError: row.last_error,
     createdAt: row.created_at,
     status: row.status,
@@ -72,10 +72,10 @@ export async function supersedeOthers(
     .match({ owner_email: ownerEmail, app_id: appId, action_type: action.type, status })
     .neq('id', ownId)
     .overrideTypes<{ payload: ExternalAction }>();
-  const subject = actionSubject(action);
+  const claim = actionClaim(action);
   const others = data.filter(
     ({ payload, last_error }) =>
-      actionSubject(payload) === subject && (status === 'proposed' || last_error !== null),
+      actionClaim(payload) === claim && (status === 'proposed' || last_error !== null),
   );
   if (others.length === 0) return;
   await supabase
@@ -88,7 +88,7 @@ export async function supersedeOthers(
     .eq('status', status);
 }
 
-/** Compares with the queue only: two alike among the new ones are both kept. */
+/** Leaves out what would change the same as one that waits, or as an earlier one of the new. */
 export function filterDuplicateProposedActions(
   actions: readonly ExternalAction[],
   pending: readonly PendingActionSummary[],
@@ -96,12 +96,14 @@ export function filterDuplicateProposedActions(
   const kept: ExternalAction[] = [];
   const skipped: SkippedAction[] = [];
   for (const action of actions) {
-    const subject = actionSubject(action);
-    const same = pending.find(
-      (each) => each.actionType === action.type && each.normalizedTitle === subject,
-    );
+    const claim = actionClaim(action);
+    const same = pending.find((each) => each.actionType === action.type && each.claim === claim);
+    const earlier = kept.find((each) => each.type === action.type && actionClaim(each) === claim);
     if (same) {
       const reason = `Already pending (action ${same.id.slice(0, 8)}…): "${same.displayTitle}"`;
+      skipped.push({ action, reason });
+    } else if (earlier) {
+      const reason = `Contradicts or repeats "${getActionTitle(earlier)}" of the same briefing`;
       skipped.push({ action, reason });
     } else kept.push(action);
   }

@@ -2,9 +2,8 @@
 
 import { RotateCw, SquareKanban, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { proposedTextOf, resolveProviderId } from '#common/action-types.ts';
+import { proposedTextOf, reasonOf, resolveProviderId } from '#common/action-types.ts';
 import { getProvider } from '#common/integrations.ts';
-import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
@@ -38,6 +37,7 @@ import { KanbanBoard, KanbanCard, KanbanProvider } from './kanban-board.tsx';
 import {
   ActionTypePayloadFull,
   AppBadge,
+  ProposalReason,
   ProposedTextView,
   SourceBadge,
   SourceChip,
@@ -178,6 +178,7 @@ function BoardCard({ item, isOpen, onOpen, ...view }: BoardCardProps) {
       }
     >
       <ProposedTextView text={proposedTextOf(action.payload)} className="max-h-40" />
+      <ProposalReason reason={reasonOf(action.payload)} />
       <SourceChip source={readActionSource(action)} />
       <CardState {...view} />
     </KanbanCard>
@@ -287,7 +288,7 @@ function ActionError({ action, error }: ActionErrorProps) {
 function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
   const { card, app, error, isPending, board } = view;
   const { id, action, column, name } = card;
-  const rationale = trimmedText(fieldsOf(action.payload).rationale);
+  const reason = reasonOf(action.payload);
   const outcome = formatOutcomeChip(action.outcome);
   const facts: [string, ReactNode][] = [
     ['State', <ActionStatusBadge key="state" status={action.status} />],
@@ -306,7 +307,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
     >
       <div className="grid gap-5 p-4">
         <ActionTypePayloadFull action={action} />
-        {rationale && <p className="text-muted">{rationale}</p>}
+        {reason && <p className="text-muted">{reason}</p>}
         {error && <ActionError action={action} error={error} />}
         {action.result_detail && <p>{action.result_detail}</p>}
         {outcome && <Outcome {...outcome} />}

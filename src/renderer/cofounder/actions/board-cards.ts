@@ -3,7 +3,6 @@
 import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/action-types.ts';
 import type { ListedAction } from '#common/api/actions.ts';
 import type { IntegrationRow } from '#common/api/integrations.ts';
-import { formatActionTitle } from '../error-and-action-text.ts';
 import type { KanbanItem } from './move-card.ts';
 
 /** An action that gave way to a newer proposal lies with those that the owner declined. */
@@ -14,17 +13,11 @@ export const COLUMNS: readonly { id: ActionStatus; name: string; alsoHolds?: Act
   { id: 'rejected', name: 'Declined', alsoHolds: 'superseded' },
 ];
 
-/** Their own words say why, or what the clip is called, and not what is to be done. */
-const TOLD_BY_TYPE: readonly string[] = ['asc_metadata_update', 'ugc_clip'];
-
 export type ActionCard = KanbanItem & { action: ListedAction };
 
 export function cardOf(action: ListedAction): ActionCard {
   const column = COLUMNS.find(({ id, alsoHolds }) => [id, alsoHolds].includes(action.status));
-  const { payload } = action;
-  const name = TOLD_BY_TYPE.includes(payload.type)
-    ? getActionTitle(payload)
-    : formatActionTitle(action);
+  const name = getActionTitle(action.payload);
   return { id: action.id, name, column: column?.id ?? action.status, action };
 }
 

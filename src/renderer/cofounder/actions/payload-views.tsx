@@ -22,7 +22,7 @@ export function ProposedTextView({ text, className }: ProposedTextViewProps) {
       {text.before !== undefined && (
         <del className="mb-1 block text-faint decoration-destructive/60">
           <span className="sr-only">Before: </span>
-          {text.before ?? 'Not known'}
+          {beforeText(text)}
         </del>
       )}
       <ins className="block text-muted no-underline">
@@ -32,6 +32,16 @@ export function ProposedTextView({ text, className }: ProposedTextViewProps) {
     </div>
   );
 }
+
+const beforeText = ({ before }: ProposedText) => (before ?? 'Not known') || 'Nothing yet';
+
+/** Why somebody proposes it: nobody should have to open a card to find out. */
+export const ProposalReason = ({ reason }: { reason: string | null }) =>
+  reason && (
+    <p title={reason} className="line-clamp-3 text-label wrap-anywhere text-muted">
+      Why: {reason}
+    </p>
+  );
 
 function TextWarning({ text: { warning }, className }: { text: ProposedText; className?: string }) {
   if (!warning) return null;
@@ -68,7 +78,7 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
       <TextWarning text={text} className="px-3 py-2" />
       <p className="bg-destructive/5 px-3 py-2 whitespace-pre-wrap text-muted">
         <Label>Before</Label>
-        {text.before ?? 'Not known'}
+        {beforeText(text)}
       </p>
       <p className="bg-success/8 px-3 py-2 whitespace-pre-wrap">
         <Label>After</Label>

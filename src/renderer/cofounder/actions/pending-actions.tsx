@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { getActionTitle, proposedTextOf } from '#common/action-types.ts';
+import { getActionTitle, proposedTextOf, reasonOf } from '#common/action-types.ts';
 import type { ActionFilter, ListedAction } from '#common/api/actions.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
@@ -20,6 +20,7 @@ const proposalOf = (
     type: payload.type,
     title: app ? `${appTitle(app)}: ${title}` : title,
     text: proposedTextOf(payload),
+    reason: reasonOf(payload),
   };
 };
 

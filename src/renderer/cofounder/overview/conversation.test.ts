@@ -37,7 +37,9 @@ const reply = {
   answer: 'Up!',
   threadId: 't2',
   offersAction: false,
-  proposedActions: [{ id: 'a1', title: 'New subtitle', type: 'asc_metadata_update', text: null }],
+  proposedActions: [
+    { id: 'a1', title: 'New subtitle', type: 'asc_metadata_update', text: null, reason: null },
+  ],
 };
 const shown = (threads: AskThread[], own: readonly Turn[]) =>
   turnsToShow(threads, own).map(({ id }) => id);

@@ -5,7 +5,7 @@ import type { ProposedAction } from '#common/api/ask.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { ProposedTextView } from '../actions/payload-views.tsx';
+import { ProposalReason, ProposedTextView } from '../actions/payload-views.tsx';
 import { focusNextCard } from '../actions/review-controls.tsx';
 import { useReviewAction } from '../data/actions.ts';
 import { describeReviewOutcome } from '../error-and-action-text.ts';
@@ -37,6 +37,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
       <div className="grid min-w-40 flex-1 gap-1">
         <span className="font-medium wrap-anywhere">{action.title}</span>
         <ProposedTextView text={action.text} className="max-h-60" />
+        <ProposalReason reason={action.reason} />
       </div>
       {review?.outcome ? (
         <Outcome text={review.outcome} />

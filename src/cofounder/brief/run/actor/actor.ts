@@ -5,9 +5,9 @@ import { getActionTitle, resolveProviderId } from '#common/action-types.ts';
 import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
 import { reviewAction } from '../../../actions/action-review.ts';
+import { withBudgets } from '../../../actions/ad-budgets.ts';
 import { isConnectionError } from '../../../actions/integration-health.ts';
 import { withLiveText } from '../../../actions/live-texts.ts';
-import { withMetaBudget } from '../../../actions/meta-budgets.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../../../actions/ranking-risk.ts';
 import { withTrueNames } from '../../../actions/true-names.ts';
@@ -93,7 +93,7 @@ async function feasibleActions(context: ActorContext) {
       .filter((_, place) => isFeasible[place])
       .map(async (action) => {
         const named = await withTrueNames(ownerEmail, action);
-        return optional("a budget that Meta can't count", null, withMetaBudget(ownerEmail, named));
+        return optional("a budget that Meta can't count", null, withBudgets(ownerEmail, named));
       }),
   );
   return Promise.all(

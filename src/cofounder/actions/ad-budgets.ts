@@ -1,0 +1,109 @@
+/** The budgets that proposals would set, beside those that they replace: asked of the ad networks, never of a model. */
+
+import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
+import { amountText, metaBudgetText } from '#common/meta-budgets.ts';
+import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
+import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
+import {
+  resolveCampaignCurrency,
+  resolveCampaignId,
+} from '#integrations/apple-ads/synced-campaigns.ts';
+import { metaBudgetCurrency } from '#integrations/meta-ads/budgets.ts';
+import { requireMetaAds } from '#integrations/meta-ads/connection-store.ts';
+import { listMetaCampaigns } from '#integrations/meta-ads/graph-operations.ts';
+import {
+  requireTikTokAds,
+  resolveTikTokAdvertiser,
+} from '#integrations/tiktok-ads/connection-store.ts';
+import {
+  listTikTokCampaigns,
+  readAllTikTokPages,
+} from '#integrations/tiktok-ads/marketing-client.ts';
+import { optional } from '#server/optional.ts';
+
+const MAX_META_CAMPAIGNS = 500;
+
+/** Without the present budget the owner reads that it isn't known. */
+export async function withBudgets(
+  ownerEmail: string,
+  action: ExternalAction,
+): Promise<ExternalAction> {
+  const present = <Found>(reading: Promise<Found>) =>
+    optional('a campaign’s present budget', null, reading);
+  switch (action.type) {
+    case 'asa_campaign_update': {
+      const { presentBudget: _, ...change } = action;
+      if (change.operation !== 'set_budget') return change;
+      return { ...change, ...(await present(appleBudget(ownerEmail, change))) };
+    }
+    case 'meta_campaign_update':
+      return withMetaBudget(ownerEmail, action);
+    case 'tiktok_campaign_update': {
+      const { presentBudget: _, currency: _currency, ...change } = action;
+      if (change.operation !== 'set_budget') return change;
+      return { ...change, ...(await present(tiktokBudget(ownerEmail, change))) };
+    }
+    default:
+      return action;
+  }
+}
+
+async function appleBudget(
+  ownerEmail: string,
+  { campaignId, campaignName, currency: given }: ActionOf<'asa_campaign_update'>,
+) {
+  const account = await getAppleAdsCredentialsFull(ownerEmail);
+  const meant = await resolveCampaignId(ownerEmail, campaignId, campaignName);
+  if (!account || 'error' in meant) return null;
+  const currency = given?.trim() || (await resolveCampaignCurrency(ownerEmail, meant.id));
+  const campaign = (await readCampaigns(account)).find(({ id }) => id === meant.id);
+  return {
+    currency,
+    ...(campaign?.dailyBudget && { presentBudget: amountText(campaign.dailyBudget, currency) }),
+  };
+}
+
+/** The owner approves a Meta budget in the campaign's own currency, whatever a model took for it. */
+async function withMetaBudget(
+  ownerEmail: string,
+  action: ActionOf<'meta_campaign_update'>,
+): Promise<ExternalAction> {
+  const {
+    dailyBudget,
+    dailyBudgetMinor: _minor,
+    currency: _currency,
+    presentBudget: _present,
+    ...change
+  } = action;
+  if (change.operation !== 'set_budget') return change;
+  if (!dailyBudget) throw new Error('set_budget requires a positive dailyBudget.');
+  const connection = await requireMetaAds(ownerEmail);
+  const { adAccountId, currency, counted } = await metaBudgetCurrency(connection, change.objectId);
+  const { data } = await optional(
+    'a campaign’s present budget',
+    { data: [] },
+    listMetaCampaigns(connection, adAccountId, { limit: MAX_META_CAMPAIGNS }),
+  );
+  const budget = Number(data.find(({ id }) => id === change.objectId)?.daily_budget);
+  return {
+    ...change,
+    dailyBudgetMinor: counted(dailyBudget),
+    currency,
+    ...(budget > 0 && { presentBudget: metaBudgetText(budget, currency) }),
+  };
+}
+
+async function tiktokBudget(
+  ownerEmail: string,
+  { campaignId, advertiserId }: ActionOf<'tiktok_campaign_update'>,
+) {
+  const connection = await requireTikTokAds(ownerEmail);
+  const { advertiser_id: id, currency } = await resolveTikTokAdvertiser(connection, advertiserId);
+  if (!currency) return null;
+  const filtering = { campaign_ids: [campaignId] };
+  const found = await readAllTikTokPages((page) =>
+    listTikTokCampaigns(connection, id, { ...page, filtering }),
+  );
+  const budget = Number(found.find((one) => one.campaign_id === campaignId)?.budget);
+  return { currency, ...(budget > 0 && { presentBudget: amountText(budget, currency) }) };
+}
