@@ -6,7 +6,7 @@ import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { DEFAULT_MIN_RATING } from '#common/ads-playbook.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
-import type { PeriodQuery } from '#common/periods.ts';
+import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
@@ -28,8 +28,6 @@ type Context = { ownerEmail: string; appId: string };
 
 const ALL_APPS = 'all';
 
-const daysInput = z.number().min(1).max(90).default(30);
-
 const campaignInput = z
   .string()
   .optional()
@@ -38,6 +36,15 @@ const ratingInput = z.number().min(1).max(5).default(DEFAULT_MIN_RATING);
 
 const NO_REVENUECAT =
   'RevenueCat is not connected — ROAS needs revenue data. Ask the user to connect RevenueCat in Settings → Connections.';
+
+/** Apple is asked for certain days, or for so many of the newest. */
+function daysOfAds(query: PeriodQuery) {
+  const yesterday = isoDaysAgo(1);
+  const period = periodOf(query);
+  return typeof period === 'number'
+    ? { days: period }
+    : daysOf({ from: yesterday, to: yesterday }, period);
+}
 
 /** Of those that the syncs have stored. */
 export async function syncedDays(ownerEmail: string, period: PeriodQuery) {
@@ -98,18 +105,19 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid.',
       inputSchema: z.object({
         campaignId: campaignInput,
-        days: daysInput,
+        ...periodInputs(),
         limit: z.number().min(1).max(100).default(25),
         sort: z
           .enum(['spend', 'installs', 'cpi'])
           .default('spend')
           .describe('"cpi" lists the most expensive installs first.'),
       }),
-      execute: async ({ campaignId, days, limit, sort }) => {
-        const window = await syncedDays(ownerEmail, { days });
+      execute: async ({ campaignId, limit, sort, ...period }) => {
+        const window = await syncedDays(ownerEmail, period);
         const { data } = await supabase.rpc('apple_ads_keyword_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
+          p_to: period.to ?? null,
           p_campaign_id: campaignId ?? null,
           p_sort: sort,
           p_limit: Math.trunc(limit),
@@ -142,15 +150,16 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         'What people typed when they saw the ads, with spend, taps and installs: terms without installs are candidates for negative keywords, untargeted ones with installs for keywords.',
       inputSchema: z.object({
         campaignId: campaignInput,
-        days: daysInput,
+        ...periodInputs(),
         limit: z.number().min(1).max(100).default(30),
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
-      execute: async ({ campaignId, days, limit, onlyWasteful }) => {
-        const window = await syncedDays(ownerEmail, { days });
+      execute: async ({ campaignId, limit, onlyWasteful, ...period }) => {
+        const window = await syncedDays(ownerEmail, period);
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
+          p_to: period.to ?? null,
           p_campaign_id: campaignId ?? null,
           p_is_wasteful: onlyWasteful,
           p_limit: Math.trunc(limit),
@@ -187,15 +196,20 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .describe(
             'What one row is. "country" compares markets; the revenue of search terms is never known.',
           ),
-        days: z.number().min(7).max(90).default(30),
+        ...periodInputs(),
         limit: z.number().min(1).max(100).default(25),
       }),
-      execute: ({ level, days, limit }) =>
+      execute: ({ level, limit, ...period }) =>
         withAppleAds(ownerEmail, async (credentials) => {
           const revenueCat = await getAllRevenueCatCredentialsFull(ownerEmail);
           if (revenueCat.length === 0) return { error: NO_REVENUECAT };
           const { dateRange, currency, totals, insights, rows, meta } =
-            await getAppleAdsProfitability({ credentials, revenueCat, level, days });
+            await getAppleAdsProfitability({
+              credentials,
+              revenueCat,
+              level,
+              ...daysOfAds(period),
+            });
           return {
             level,
             dateRange,

@@ -100,6 +100,13 @@ test.each([
   expect(keywords.map(({ keyword }) => keyword)).toEqual(expected);
 });
 
+test('what was spent, and on which keywords, is told of the days that are asked for', async () => {
+  const days = { from: isoDaysAgo(62), to: isoDaysAgo(31) };
+  const found = await call('apple_ads_keyword_performance', days);
+  expect(found).toMatchObject({ to: days.to, keywords: [] });
+  expect(await call('apple_ads_search_terms', days)).toMatchObject({ searchTerms: [] });
+});
+
 test('search terms that only cost money, without those that Apple keeps to itself', async () => {
   const all = await call('apple_ads_search_terms', { limit: 2 });
   expect(all).toMatchObject({

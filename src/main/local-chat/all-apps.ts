@@ -3,6 +3,7 @@
 import { addDays, type DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import {
+  coverageInWords,
   type DailyFigure,
   isOfNewestDays,
   MAX_DAYS_BEHIND,
@@ -88,13 +89,16 @@ export function describeAllApps(period: PeriodQuery): string | null {
         `| ${name} | ${figureText(downloads, days)} | ${proceeds ? figureText(proceeds, days, dollars) : 'n/a'} |`,
     );
   const total = compactNumber(sumOf(figures.map(({ downloads }) => downloads.value ?? 0)));
+  const isWhole = figures.every(({ downloads }) => coverageInWords(downloads) === null);
   return paragraphs(
     `#### All apps (${days.from} – ${days.to})`,
     [
       '| App | Downloads | Proceeds |',
       '| --- | ---: | ---: |',
       ...rows,
-      ...(isShared ? [`| **All** | **${total}** | |`] : []),
+      ...(isShared
+        ? [`| **All** | **${total}**${isWhole ? '' : ' (without the missing days)'} | |`]
+        : []),
     ].join('\n'),
     isOfNewestDays(period) && oldFiguresNote(days.to, false),
   );
