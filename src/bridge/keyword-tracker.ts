@@ -45,7 +45,7 @@ export type LocalKeywordDetails = LocalKeywordRow & {
 export type KeywordRankData = {
   /** The newest keyword first, with its app's picture where the store's search shows the app. */
   rows: (LocalKeywordRow & { iconUrl: string | null })[];
-  /** How many are tracked, of which `rows` are a part. */
+  /** How many are tracked or found, of which `rows` are a part. */
   rowCount: number;
   lastRefreshedAt: string | null;
   /** How far a refresh of many keywords has come; null while none runs. */
@@ -69,8 +69,8 @@ export type KeywordRefresh = {
 };
 
 export type KeywordTrackerRequests = {
-  /** A page of the list, from the first keyword unless it says otherwise. */
-  getKeywordRankData: (page?: { offset: number }) => Promise<KeywordRankData>;
+  /** A page of the list, or of those whose text or app is searched for. */
+  getKeywordRankData: (page?: { search?: string; offset?: number }) => Promise<KeywordRankData>;
   /** Null for one that has been removed. */
   getTrackedKeyword: (id: string) => Promise<LocalKeywordDetails | null>;
   /** Fails for an empty keyword; one that is tracked already stays as it is. */

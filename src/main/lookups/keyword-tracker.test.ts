@@ -56,6 +56,8 @@ test('a keyword is tracked once for an app, a store and a country', () => {
     ['tide chart', 'de', 'apple', app.name],
     ['tide chart', 'us', 'apple', app.name],
   ]);
+  const found = (search: string) => tracker.getKeywordRankData({ search }).rowCount;
+  expect(['CHART', app.name, 'moon'].map(found)).toEqual([3, 2, 0]);
   expect(() => tracker.addTrackedKeyword({ ...apple, keyword: ' – ' })).toThrow(
     'Keyword is required.',
   );

@@ -197,33 +197,36 @@ const ranksOf = (condition: string) => `
   LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})
   ORDER BY created_at DESC, place DESC`;
 
+const IS_FOUND = `instr(lower(keyword || ' ' || coalesce(app_name, '')), lower(:search))`;
+
 /** The newest keyword first; of all apps unless some are named. */
 export function readKeywordRanks(
   appStoreIds: readonly string[] | null,
-  { offset = 0, limit = -1 } = {},
+  { search = '', offset = 0, limit = -1 } = {},
 ): LocalKeywordRow[] {
+  const ids = appStoreIds && JSON.stringify(appStoreIds);
   return trackerDb()
     .prepare(
-      ranksOf(`WHERE :ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))
+      ranksOf(`WHERE (:ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))) AND ${IS_FOUND}
         ORDER BY created_at DESC, rowid DESC LIMIT :limit OFFSET :offset`),
     )
-    .all({ ids: appStoreIds && JSON.stringify(appStoreIds), limit, offset }) as LocalKeywordRow[];
+    .all({ ids, search, limit, offset }) as LocalKeywordRow[];
 }
 
 const PAGE_ROWS = 60;
 
-export function getKeywordRankData({ offset } = { offset: 0 }): KeywordRankData {
+export function getKeywordRankData({ search = '', offset = 0 } = {}): KeywordRankData {
   const { rowCount, lastRefreshedAt } = trackerDb()
     .prepare(
-      `SELECT (SELECT count(*) FROM local_tracked_keywords) AS rowCount,
+      `SELECT (SELECT count(*) FROM local_tracked_keywords WHERE ${IS_FOUND}) AS rowCount,
          (SELECT max(checked_at) FROM local_keyword_rank_snapshots) AS lastRefreshedAt`,
     )
-    .get() as Pick<KeywordRankData, 'rowCount' | 'lastRefreshedAt'>;
+    .get({ search }) as Pick<KeywordRankData, 'rowCount' | 'lastRefreshedAt'>;
   const icon = trackerDb().prepare(
     `SELECT icon_url AS iconUrl FROM local_keyword_ranked_apps
      WHERE tracked_id = ? AND store_app_id = ?`,
   );
-  const rows = readKeywordRanks(null, { offset, limit: PAGE_ROWS }).map((row) => {
+  const rows = readKeywordRanks(null, { search, offset, limit: PAGE_ROWS }).map((row) => {
     const found = icon.get(row.id, row.appStoreId) as { iconUrl: string | null } | undefined;
     return { ...row, iconUrl: found?.iconUrl ?? null };
   });

@@ -4,6 +4,7 @@ import { TextSearch } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -11,6 +12,7 @@ import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
+import { useSettled } from '#renderer/ui/settled.ts';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { AddKeyword, RefreshAll } from './add-keyword.tsx';
 import { LocalKeywordDetailView } from './keyword-detail.tsx';
@@ -32,7 +34,11 @@ export function LocalKeywordTracker({
   registerRefresh,
 }: LocalKeywordTrackerProps) {
   const apps = toTrackableApps(allApps);
-  const query = useKeywordRanks();
+  const [typed, setTyped] = useState('');
+  const search = useSettled(typed.trim());
+  const query = useKeywordRanks(search);
+  // Until all are back after a search: the field would go while somebody types in it.
+  const isSearched = Boolean(typed || search || query.isPlaceholderData);
   const { data, refetch } = query;
   const [openId, setOpenId] = useState<string | null>(null);
   const close = useCallback(() => setOpenId(null), []);
@@ -49,7 +55,21 @@ export function LocalKeywordTracker({
     inlineMeta: data?.lastRefreshedAt && (
       <PageMeta>Checked {formatRelativeTime(data.lastRefreshedAt)}</PageMeta>
     ),
-    extraActions: data && data.rows.length > 0 && <RefreshAll progress={data.refresh} />,
+    extraActions: (
+      <>
+        {(query.hasNextPage || isSearched) && (
+          <Input
+            type="search"
+            aria-label="Find a keyword or app"
+            placeholder="Find a keyword or app"
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+            className="h-7 w-48"
+          />
+        )}
+        {data && (data.rows.length > 0 || isSearched) && <RefreshAll progress={data.refresh} />}
+      </>
+    ),
   });
 
   if (openId) return <OpenKeyword id={openId} onBack={close} />;
@@ -65,12 +85,19 @@ export function LocalKeywordTracker({
         className="m-6"
         isEmpty={({ rows }) => rows.length === 0}
         empty={
-          <EmptyState
-            tone="plain"
-            icon={TextSearch}
-            title="No keywords yet"
-            description="Track a search term to see where your app stands for it, and which apps rank above."
-          />
+          search ? (
+            <EmptyState
+              tone="plain"
+              title={`No tracked keyword or app has “${search}” in its name`}
+            />
+          ) : (
+            <EmptyState
+              tone="plain"
+              icon={TextSearch}
+              title="No keywords yet"
+              description="Track a search term to see where your app stands for it, and which apps rank above."
+            />
+          )
         }
       >
         {({ rows, rowCount, refresh }) => (

@@ -1,6 +1,12 @@
 /** The tracked keywords with their checks, and what changes them. */
 
-import { useInfiniteQuery, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import {
+  keepPreviousData,
+  useInfiniteQuery,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
 import { sumOf } from '#common/figures.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 
@@ -9,10 +15,11 @@ const KEY = ['keyword-ranks'];
 /** Each check is stored as it ends. */
 const POLL_MS = 2000;
 
-export function useKeywordRanks() {
+export function useKeywordRanks(search: string) {
   return useInfiniteQuery({
-    queryKey: KEY,
-    queryFn: ({ pageParam: offset }) => desktop().getKeywordRankData({ offset }),
+    queryKey: [...KEY, { search }],
+    queryFn: ({ pageParam: offset }) => desktop().getKeywordRankData({ search, offset }),
+    placeholderData: keepPreviousData,
     initialPageParam: 0,
     getNextPageParam: ({ rowCount }, pages) => {
       const loaded = sumOf(pages.map(({ rows }) => rows.length));
