@@ -157,7 +157,8 @@ export async function evaluateChurnSignal({
 
 const percent = (value: number | null) => (value === null ? 'N/A' : `${value.toFixed(1)}%`);
 
-export function formatRetentionForContext(retention: Retention | null): string {
+/** Without e-mail nobody could carry out a winback as an action. */
+export function formatRetentionForContext(retention: Retention | null, hasEmail: boolean): string {
   if (!retention) return '';
   const { payingSubscribers, resubscribeRatePct, trialConversionPct, netSubscribers30d } =
     retention;
@@ -177,7 +178,7 @@ export function formatRetentionForContext(retention: Retention | null): string {
   if (trialConversionPct !== null) {
     lines.push(`- Trial→paid conversion: ${percent(trialConversionPct)}`);
   }
-  return [...lines, ...churnSplit(retention), ...advice(retention)].join('\n');
+  return [...lines, ...churnSplit(retention), ...advice(retention, hasEmail)].join('\n');
 }
 
 function churnSplit(retention: Retention): string[] {
@@ -189,16 +190,22 @@ function churnSplit(retention: Retention): string[] {
   ];
 }
 
-function advice({ churnCrisisSeverity, churnCrisisSummary }: Retention): string[] {
+function advice(
+  { churnCrisisSeverity, churnCrisisSummary }: Retention,
+  hasEmail: boolean,
+): string[] {
+  const winback = hasEmail
+    ? 'propose a winback `lifecycle_campaign` (owner brief)'
+    : 'advise a winback in the text (e-mail is not connected, so it can be no action)';
   if (!churnCrisisSeverity) {
     return [
-      'If churn is elevated or trial conversion is weak, propose a winback `lifecycle_campaign` (owner brief) targeting the right segment, paired with a concrete RevenueCat/product lever. Judge success by resubscribe rate + LTV, not opens.',
+      `If churn is elevated or trial conversion is weak, ${winback} targeting the right segment, paired with a concrete RevenueCat/product lever. Judge success by resubscribe rate + LTV, not opens.`,
     ];
   }
   return [
     '',
     `### 🚨 CHURN SPIKE (${churnCrisisSeverity.toUpperCase()})`,
     churnCrisisSummary ?? 'Churn is well above baseline.',
-    'Treat this like a crisis: diagnose *why* (recent price change, release, billing issue, competitor) and propose a winback `lifecycle_campaign` (owner brief) plus the monetization/product fix. Do NOT bury it.',
+    `Treat this like a crisis: diagnose *why* (recent price change, release, billing issue, competitor) and ${winback} plus the monetization/product fix. Do NOT bury it.`,
   ];
 }

@@ -83,7 +83,9 @@ test('a month of subscriptions in one record, and what it says of retention', as
     resubscribeRatePct: 25,
     churnCrisisSeverity: 'elevated',
   });
-  expect(formatRetentionForContext(retention)).toContain(
+  expect(formatRetentionForContext(retention, true)).toContain('propose a winback `lifecycle_');
+  expect(formatRetentionForContext(retention, false)).not.toContain('lifecycle_campaign');
+  expect(formatRetentionForContext(retention, true)).toContain(
     `### 🚨 CHURN SPIKE (ELEVATED)\n4.0% of the subscribers left on ${spanInWords({ from: isoDaysAgo(1), to: isoDaysAgo(1) })}, 3.0 times as many as on a usual day (1.3%). 130 are paying.\nTreat`,
   );
   const stopped = metrics && { ...metrics, latestDate: isoDaysAgo(9) };
@@ -93,7 +95,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
 test('RevenueCat alone knows nothing of why subscribers left', () => {
   const retention = computeRetention(null, revenueCat);
   expect(retention).toMatchObject({ source: 'revenuecat', churnRatePct: 6, refunds30d: null });
-  expect(formatRetentionForContext(retention).split('\n').slice(2, 5)).toEqual([
+  expect(formatRetentionForContext(retention, true).split('\n').slice(2, 5)).toEqual([
     '- Churn: N/A a month | latest day 6.0% | average day N/A (source: revenuecat; RevenueCat is primary when connected)',
     '- Paying subscribers: 130 | net 30d: N/A',
     '- Trial→paid conversion: 40.0%',

@@ -113,7 +113,10 @@ import {
 
 export type Known = {
   app: BriefedListing;
-  preferences: Pick<CofounderPreferences, 'proactiveMode' | 'minSignalSeverity'>;
+  preferences: Pick<
+    CofounderPreferences,
+    'enabledIntegrations' | 'proactiveMode' | 'minSignalSeverity'
+  >;
   order: Pick<RunForApp, 'eventType' | 'signalIds' | 'internal'>;
   /** The time of the last briefing. */
   since: Date;
@@ -182,7 +185,11 @@ const BLOCKS: readonly Block[] = [
   ['Meta Ads', ({ store }) => formatAdNetworkSummaries(store.metaAds)],
   ['TikTok Ads', ({ store }) => formatAdNetworkSummaries(store.tikTokAds)],
   ['unit economics', ({ economics }) => formatEconomicsForContext(economics)],
-  ['retention', ({ retention }) => formatRetentionForContext(retention)],
+  [
+    'retention',
+    ({ retention, preferences }) =>
+      formatRetentionForContext(retention, preferences.enabledIntegrations.includes('email')),
+  ],
   ['forecasts', describeForecasts],
   ['the vitals', ({ store }) => store.vitals && formatPlayVitals(store.vitals)],
   ['a wave of bad reviews', ({ store }) => store.crisis && formatCrisisSignal(store.crisis)],

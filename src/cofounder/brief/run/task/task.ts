@@ -181,7 +181,7 @@ async function brief(run: Run): Promise<void> {
   });
   const known = {
     app,
-    preferences: prefs,
+    preferences: feasible,
     order,
     since,
     store,
