@@ -37,6 +37,8 @@ const UnitEconomicsSchema = z.object({
   ltvUsd: figure,
   ltvCacRatio: figure,
   paybackMonths: figure,
+  /** Of Apple Ads, with all that is attributed to them; the profit is after the stores' share. */
+  adsReturn: z.object({ roas: z.number(), isProfitable: z.boolean() }).optional(),
   /** What the stores leave of the revenue. */
   monthlyProceedsUsd: optionalFigure,
   monthlyAdSpendUsd: figure,
@@ -54,6 +56,8 @@ const UnitEconomicsSchema = z.object({
     /** False where an ad network didn't answer: without its costs everything would look better. */
     isAdSpendKnown: z.boolean().optional(),
     hasSubscriptionData: z.boolean(),
+    /** Some customers never subscribe. */
+    sellsOnce: z.boolean().optional(),
     hasCosts: z.boolean(),
     hasCash: z.boolean(),
     /** Currencies in which the owner told amounts, and whose rate nobody knows. */

@@ -31,6 +31,8 @@ const figures: MoneyFigures = {
   superwall: null,
   stores: [{ platform: 'apple', proceeds: { value: 800, days: 30, asked: 30 } }],
   newPayers30d: 20,
+  adsReturn: null,
+  pricing: { catalog: { model: 'free_subscription' } },
 };
 const finance: CostsAndCash = {
   cashOnHand: 6000,
@@ -74,6 +76,16 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     nothing,
     { cacUsd: null, paybackMonths: null, monthlyAdSpendUsd: 400, contributionMarginUsd: 600 },
     'new paying customers of every store',
+  ],
+  [
+    'an app that also sells what people pay for once',
+    {
+      pricing: { catalog: { model: 'mixed' } },
+      adsReturn: { roas: 1.39, isProfitable: true },
+    },
+    finance,
+    { cacUsd: null, ltvCacRatio: null, paybackMonths: null, costPerInstallUsd: 2 },
+    'ROAS 1.39×, a profit after the stores',
   ],
   [
     'a store whose share nobody knows',
@@ -157,6 +169,18 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
   expect(formatEconomicsForContext(economics)).toContain(line);
 });
 
+test('a long payback is told where nobody knows that the ads earn', async () => {
+  const told = async (adsReturn: MoneyFigures['adsReturn']) => {
+    const economics = computeEconomics({ ...figures, adsReturn }, nothing, alone);
+    const prefs = { paybackCeilingMonths: 6, runwayFloorMonths: null };
+    await evaluateMoneySignals({ ownerEmail: 'leo@example.com', appId, economics }, prefs);
+    const signals = client.from('cofounder_signals').select('kind');
+    return (await signals.eq('owner_email', 'leo@example.com')).data;
+  };
+  expect(await told({ roas: 1.4, isProfitable: true })).toEqual([]);
+  expect(await told(null)).toEqual([{ kind: 'payback_degrading' }]);
+});
+
 test('a short runway is told once, and again after it had recovered', async () => {
   await upsertFinance(ownerEmail, { cashOnHand: 1 });
   const economics = computeEconomics(figures, finance, alone);
@@ -169,6 +193,7 @@ test('a short runway is told once, and again after it had recovered', async () =
   const { data } = await client
     .from('cofounder_signals')
     .select('kind, severity, status')
+    .eq('owner_email', ownerEmail)
     .order('created_at');
   expect(data).toEqual([
     { kind: 'runway_low', severity: 'critical', status: 'resolved' },

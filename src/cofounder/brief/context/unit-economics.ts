@@ -18,7 +18,12 @@ import { optional } from '#server/optional.ts';
 import { listUnresolvedSignals, recordSignal, resolveSignal } from '../../automation/signals.ts';
 import { getFinance, setFinanceSignalFlags } from '../../ledger/finance.ts';
 import { type CostsAndCash, withCostsAndCash } from '../../ledger/runway.ts';
-import type { SubscriptionMetricsSummary, SuperwallSummary } from './collected-records.ts';
+import type {
+  MonetizationCatalog,
+  MonetizationModel,
+  SubscriptionMetricsSummary,
+  SuperwallSummary,
+} from './collected-records.ts';
 
 export type MoneyFigures = {
   /** Of which days the proceeds are; whatever is set against them covers the same. */
@@ -46,6 +51,8 @@ export type MoneyFigures = {
   }[];
   /** The App Store's: who subscribed, and whose trial became a subscription. */
   newPayers30d: number | null;
+  adsReturn: UnitEconomics['adsReturn'] | null;
+  pricing: { catalog: Pick<MonetizationCatalog, 'model'> | null } | null;
 };
 
 const MONTH_DAYS = 30;
@@ -108,8 +115,20 @@ function proceedsBySource({
   return [{ source: 'Superwall', amount: Math.max(paywalls, sold) }];
 }
 
+/** Who pays once is a customer, too, and no subscriber. */
+const SOLD_ONCE: readonly MonetizationModel[] = [
+  'mixed',
+  'free_iap',
+  'paid_plus_iap',
+  'paid_upfront',
+];
+
+const isSoldOnce = ({ pricing }: MoneyFigures) =>
+  SOLD_ONCE.includes(pricing?.catalog?.model ?? 'unknown');
+
 /** Only Apple's ads bring customers to the App Store alone. */
 function newPayersOf(figures: MoneyFigures, networks: readonly { network: string }[]) {
+  if (isSoldOnce(figures)) return null;
   const isOfAppStore = networks.every(({ network }) => network === 'apple_search_ads');
   const isOnGooglePlay = figures.stores.some(({ platform }) => platform === 'google');
   return isOfAppStore || !isOnGooglePlay ? figures.newPayers30d : null;
@@ -146,6 +165,11 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
   ];
 }
 
+const NOT_ALL_KNOWN =
+  'What a customer costs needs the new payers of every store that the ads lead to.';
+const NOT_ALL_SUBSCRIBE =
+  'Subscribers alone don’t tell what a customer costs: the app also sells what people pay for once.';
+
 /** `companyRunway`: the app is all that the company earns from. */
 export function computeEconomics(
   figures: MoneyFigures,
@@ -157,6 +181,7 @@ export function computeEconomics(
   const spend = sumOf(networks.map(({ spend30d }) => spend30d));
   const installs = sumOf(networks.map(({ installs30d }) => installs30d ?? 0));
   const hasAdSpend = spend > 0;
+  const sellsOnce = isSoldOnce(figures);
   const cac = hasAdSpend ? per(spend, newPayersOf(figures, networks) ?? 0) : null;
   const arpu = figures.subscriptions?.arpuUsd ?? 0;
   const ltv = figures.subscriptions && arpu > 0 ? arpu * lifetimeOf(figures.subscriptions) : 0;
@@ -169,9 +194,7 @@ export function computeEconomics(
     ...figures.month,
     notes: [
       ...notesOn(figures, companyRunway),
-      ...(hasAdSpend && cac === null
-        ? ['What a customer costs needs the new payers of every store that the ads lead to.']
-        : []),
+      ...(hasAdSpend && cac === null ? [sellsOnce ? NOT_ALL_SUBSCRIBE : NOT_ALL_KNOWN] : []),
     ],
     networks: [...new Set(networks.map(({ label }) => label))],
     cacUsd: cents(cac),
@@ -179,10 +202,11 @@ export function computeEconomics(
     ltvUsd: ltv > 0 ? cents(ltv) : null,
     ltvCacRatio: cac && ltv > 0 ? rounded(ltv / cac, 2) : null,
     paybackMonths: cac && arpu > 0 ? rounded(cac / arpu, 1) : null,
+    ...(figures.adsReturn && { adsReturn: figures.adsReturn }),
     monthlyProceedsUsd: proceeds.includes(null) ? null : cents(sumOf(proceeds.map(Number))),
     monthlyAdSpendUsd: hasAdSpend ? cents(spend) : null,
     companyAdSpendUsd: companyRunway ? cents(companySpend) : null,
-    inputs: { hasAdSpend, isAdSpendKnown, hasSubscriptionData: arpu > 0 },
+    inputs: { hasAdSpend, isAdSpendKnown, hasSubscriptionData: arpu > 0, sellsOnce },
   };
   return withCostsAndCash(earned, finance, appId);
 }
@@ -211,7 +235,7 @@ export function formatEconomicsForContext(economics: UnitEconomics | null): stri
     ...(inputs.hasAdSpend || inputs.isAdSpendKnown === false
       ? []
       : ['ad spend (Apple Search Ads / Meta / TikTok)']),
-    ...(inputs.hasAdSpend && economics.cacUsd === null
+    ...(inputs.hasAdSpend && economics.cacUsd === null && !inputs.sellsOnce
       ? ['new paying customers of every store that the ads lead to']
       : []),
     ...(inputs.hasSubscriptionData ? [] : ['subscription ARPU/churn (ASC)']),
@@ -231,10 +255,12 @@ export function formatEconomicsForContext(economics: UnitEconomics | null): stri
 
 function customerLines(economics: UnitEconomics, networkLabels: readonly string[]): string[] {
   const { cacUsd, monthlyAdSpendUsd, ltvUsd, ltvCacRatio: ratio, paybackMonths } = economics;
-  const { costPerInstallUsd: installCost } = economics;
+  const { costPerInstallUsd: installCost, adsReturn } = economics;
   const networks = networkLabels.join(' + ') || 'paid networks';
   const verdict = (ratio ?? 0) >= 3 ? 'healthy' : (ratio ?? 0) >= 1 ? 'thin' : 'underwater';
   return [
+    adsReturn !== undefined &&
+      `Apple Ads return (judge them by this first — revenue that RevenueCat attributes to them ÷ spend): ROAS ${adsReturn.roas}×, ${adsReturn.isProfitable ? 'a profit' : 'a loss'} after the stores' share`,
     cacUsd !== null && `CAC (ad spend ÷ new paying subscribers — ${networks}): ${dollars(cacUsd)}`,
     installCost != null &&
       `Cost per install (not per customer — ${networks}): ${dollars(installCost)}`,
@@ -324,11 +350,11 @@ const evaluatePaybackSignal = (
 async function checkPayback({
   ownerEmail,
   appId,
-  economics: { paybackMonths, ltvCacRatio },
+  economics: { paybackMonths, ltvCacRatio, adsReturn },
   paybackCeilingMonths,
 }: Parameters<typeof evaluatePaybackSignal>[0]): Promise<void> {
   const ceiling = paybackCeilingMonths ?? DEFAULT_PAYBACK_CEILING;
-  if (paybackMonths === null || paybackMonths <= ceiling) return;
+  if (paybackMonths === null || paybackMonths <= ceiling || adsReturn?.isProfitable) return;
   await recordSignal({
     ownerEmail,
     appId,

@@ -85,10 +85,14 @@ export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
 /** Those that are known: what fills the others stands below. */
 export function economicsTiles(economics: UnitEconomics | null | undefined): Tile[] {
   if (!economics) return [];
-  const { cacUsd, ltvUsd, ltvCacRatio, paybackMonths, runwayMonths } = economics;
+  const { adsReturn, cacUsd, ltvUsd, ltvCacRatio, paybackMonths, runwayMonths } = economics;
   const tile = (label: string, value: Figure, format: (known: number) => string): Tile[] =>
     isKnown(value) ? [{ label, value: format(value) }] : [];
   return [
+    ...tile('Apple Ads ROAS', adsReturn?.roas, (known) => `${known}×`).map((one) => ({
+      ...one,
+      tone: adsReturn?.isProfitable ? ('success' as const) : ('destructive' as const),
+    })),
     ...tile('CAC', cacUsd, formatShortUsd),
     ...tile('LTV', ltvUsd, formatShortUsd),
     ...tile('LTV:CAC', ltvCacRatio, (known) => `${known}×`).map((one) => ({

@@ -24,6 +24,7 @@ import { optional } from '#server/optional.ts';
 import { getKeywordMovers } from '../../../figures/keyword-movers.ts';
 import { getRecentReviews } from '../../../figures/reviews-and-competitors.ts';
 import { collectGrowthSummary } from '../../context/community-summary.ts';
+import { loadAdsReturn } from '../../context/loaders/ads-return.ts';
 import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts';
 import { loadSiblingPlatformSnapshot } from '../../context/loaders/sibling-platform.ts';
 import { readStoreFigures } from '../../context/loaders/store-figures.ts';
@@ -53,6 +54,9 @@ export type Collected = Awaited<ReturnType<typeof collect>>;
 const NO_PAGES: AppPages = { live: [], latest: [], nextVersion: null, nextStep: null };
 
 const COLLECTOR_MS = 30_000;
+
+/** The other figures of money don't wait for it. */
+const ADS_RETURN_MS = 20_000;
 
 const MONTH = 30;
 
@@ -175,8 +179,16 @@ export async function readMoney(
   const unread = new Set<AdNetwork>();
   const costsOf = <Value>(network: AdNetwork, empty: Value, reading: Promise<Value>) =>
     optional(`the costs of ${network}`, empty, reading, () => unread.add(network));
-  const [appleAds, metaAds, tikTokAds, metaSpend30d] = await Promise.all([
+  const [appleAds, adsReturn, metaAds, tikTokAds, metaSpend30d] = await Promise.all([
     platform === 'google' ? null : collectAppleAdsSummary(ownerEmail, storeAppId, month.to),
+    platform === 'google'
+      ? null
+      : collected(
+          'what Apple Ads earn',
+          null,
+          loadAdsReturn(ownerEmail, storeAppId, month),
+          ADS_RETURN_MS,
+        ),
     costsOf('meta_ads', [], collectMetaAdsSummaries(app, month.to)),
     costsOf('tiktok_ads', [], collectTikTokAdsSummaries(ownerEmail, month.to)),
     costsOf('meta_ads', null, metaSpendOfCompany(ownerEmail, month.to)),
@@ -185,6 +197,7 @@ export async function readMoney(
     ...store,
     month,
     appleAds,
+    adsReturn,
     adNetworks: [...metaAds, ...tikTokAds],
     metaSpend30d,
     unreadNetworks: [...unread],
