@@ -57,7 +57,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   const asSpecialist = specialistId && formatSpecialistTurn(specialistId, prefs.specialistAgents);
   const subject = [question, asSpecialist, ...earlier.slice(-ROUTED_QUESTIONS)].join(' ');
   const [prompt, builds, sources] = await Promise.all([
-    buildTurnPrompt(params, { prefs, theme, subject, newStyle }),
+    buildTurnPrompt(params, { prefs, theme, newStyle }),
     optional('the stores of the app', null, storeBuildsOf(ownerEmail, appId)),
     knownSources(ownerEmail),
   ]);

@@ -1,7 +1,6 @@
-/** What the product earns in all stores together, at hand for every question about money. */
+/** What the product earns in all stores together, at hand for every question: money has too many names. */
 
 import { grouped, moneyText } from '#common/figures.ts';
-import { normalizeIntentText } from '#common/intent-text.ts';
 import { within } from '#common/within.ts';
 import {
   collectRevenueCatSummary,
@@ -9,7 +8,6 @@ import {
 } from '#integrations/revenuecat/summary.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
-import { MONEY_TOPIC } from '../tool-routing/topics.ts';
 
 /** RevenueCat may have to be asked first; its tools answer whoever goes without. */
 const PATIENCE_MS = 2000;
@@ -17,13 +15,8 @@ const PATIENCE_MS = 2000;
 const STORE_RULE =
   "Figures of the App Store or Google Play alone cover one store: name it, and never give them as the product's total.";
 
-/** Of one app's product, or of the whole company. Empty where the last questions are about something else. */
-export async function businessTotalsFor(
-  subject: string,
-  ownerEmail: string,
-  appId: string | null,
-): Promise<string> {
-  if (!MONEY_TOPIC.test(normalizeIntentText(subject))) return '';
+/** Of one app's product, or of the whole company. */
+export async function businessTotalsFor(ownerEmail: string, appId: string | null): Promise<string> {
   const totals = async () => {
     const [summary, apps] = await Promise.all([
       collectRevenueCatSummary(ownerEmail, appId),

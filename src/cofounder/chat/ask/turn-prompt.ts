@@ -44,14 +44,11 @@ export async function buildTurnPrompt(
   {
     prefs,
     theme,
-    subject,
     newStyle,
   }: {
     prefs: CofounderPreferences;
     /** For the search in the owner's documents. */
     theme: string;
-    /** What the last questions say it is about. */
-    subject: string;
     newStyle: ReplyStyle | null;
   },
 ): Promise<TurnPrompt> {
@@ -78,7 +75,7 @@ export async function buildTurnPrompt(
         loadCompanyContext(ownerEmail, appId),
       ),
       // The company's money is no matter of a member of some apps.
-      appIds ? '' : businessTotalsFor(subject, ownerEmail, scope === 'portfolio' ? null : appId),
+      appIds ? '' : businessTotalsFor(ownerEmail, scope === 'portfolio' ? null : appId),
     ]);
   const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
   const instructions = [

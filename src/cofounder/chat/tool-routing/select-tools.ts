@@ -8,6 +8,8 @@ export type AskToolGroup = {
   integration?: string;
   /** Offered only when the normalized message matches. */
   topic?: RegExp;
+  /** Of its tools those that are offered all the same: no list of words has every way to ask for them. */
+  always?: readonly string[];
   /** May be left out for want of room, though last when the message matches. */
   trimmable?: RegExp;
   /** Where icons and pictures are is what its tools are asked for. */
@@ -56,7 +58,9 @@ export function selectAskTools(
     !topic || routingText === null || topic.test(routingText);
   const unrouted = allowed.filter((group) => !isRouted(group)).map(({ id }) => id);
 
-  let kept = allowed.filter(isRouted);
+  let kept = allowed
+    .map((group) => (isRouted(group) ? group : overviewOf(group)))
+    .filter((group) => Object.keys(group.tools).length > 0);
   const trimmed: string[] = [];
   const trim = (mayGo: (group: AskToolGroup) => boolean) => {
     for (const group of kept.toReversed()) {
@@ -74,6 +78,11 @@ export function selectAskTools(
   if (tools.length > limit) trimmed.push(`truncated:${tools.length - limit}`);
   return { tools: Object.fromEntries(tools.slice(0, limit)), trimmed, unrouted };
 }
+
+const overviewOf = ({ always = [], ...group }: AskToolGroup): AskToolGroup => ({
+  ...group,
+  tools: Object.fromEntries(Object.entries(group.tools).filter(([name]) => always.includes(name))),
+});
 
 /** Of two tools with one name the later counts, at the place of the first. */
 function merged(groups: readonly AskToolGroup[]): ToolSet {

@@ -83,6 +83,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
         'negative keyword',
         /\basa\b/,
       ),
+      always: ['apple_ads_campaigns', 'apple_ads_profitability'],
       // The ad account is that of all apps.
       tools: ctx.appIds ? {} : { ...buildAppleAdsReadTools(ctx), ...buildAppleAdsWriteTools(ctx) },
     },
@@ -90,12 +91,14 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       id: 'meta_ads',
       integration: 'meta_ads',
       topic: anyOf(ADS_TOPIC, /\bmeta\b|facebook|instagram/),
+      always: ['meta_ads_performance'],
       tools: ctx.appIds ? {} : { ...buildMetaAdsReadTools(ctx), ...buildMetaAdsWriteTools(ctx) },
     },
     {
       id: 'tiktok_ads',
       integration: 'tiktok_ads',
       topic: anyOf(ADS_TOPIC, /tik ?tok/),
+      always: ['tiktok_ads_performance'],
       tools: ctx.appIds
         ? {}
         : { ...buildTikTokAdsReadTools(ctx), ...buildTikTokAdsWriteTools(ctx) },
@@ -115,7 +118,6 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     {
       id: 'revenuecat',
       integration: 'revenuecat',
-      topic: MONEY_TOPIC,
       // A project may hold apps beyond those of a member's seat.
       tools: ctx.appIds ? {} : buildRevenueCatReadTools(ctx),
     },
@@ -123,11 +125,13 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       id: 'superwall',
       integration: 'superwall',
       topic: anyOf(MONEY_TOPIC, 'superwall', 'placement', /[ck]onversi|conversao|コンバージョン/),
+      always: ['superwall_overview'],
       tools: buildSuperwallReadTools(ctx),
     },
     {
       id: 'analytics',
       topic: anyOf(MONEY_TOPIC, ADS_TOPIC, ANALYTICS_TOPIC),
+      always: ['analytics_summary'],
       tools: ctx.hasAnalytics ? buildAnalyticsReadTools(ctx) : {},
     },
     {

@@ -68,6 +68,33 @@ test.each<[string, object, string[]]>([
   );
 });
 
+const INTEGRATIONS = [
+  ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],
+  ...['revenuecat', 'superwall', 'linear'],
+];
+
+test.each([
+  'how much did we make yesterday?',
+  'am I making a profit?',
+  'what is our best selling product',
+  'what is my reveneu',
+  'did our marketing pay off',
+  'what do installs cost me',
+  'how many people use the app right now',
+  'Was kam letzten Monat rein?',
+  'Bu ay kaç para geldi?',
+])('for "%s" every connected source has its overview at hand', (question) => {
+  const prefs = mapPreferences({ enabled_integrations: INTEGRATIONS });
+  const ctx = { ownerEmail: 'a@b.c', appId: '1', country: 'us', hasAnalytics: true, prefs };
+  expect(Object.keys(buildAskTools(ctx, question))).toEqual(
+    expect.arrayContaining([
+      ...['revenuecat_overview', 'revenuecat_chart', 'revenuecat_transactions'],
+      ...['apple_ads_campaigns', 'apple_ads_profitability', 'meta_ads_performance'],
+      ...['tiktok_ads_performance', 'superwall_overview', 'analytics_summary'],
+    ]),
+  );
+});
+
 const everything =
   'our ads on Android, revenue, competitors, screenshots, bugs in Linear and the web';
 
@@ -82,11 +109,7 @@ test.each<[string, string[]]>([
   ['Pause as campanhas e traduza a descrição', ['meta_ads_set_budget', 'generate_localization']],
   ['広告の費用と売上を比べて', ['meta_ads_set_budget', 'revenuecat_chart']],
 ])('what is offered for "%s" stays below 48 kB', async (question, needed) => {
-  const enabled_integrations = [
-    ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],
-    ...['revenuecat', 'superwall', 'linear'],
-  ];
-  const prefs = mapPreferences({ agent_mode: 'write', enabled_integrations });
+  const prefs = mapPreferences({ agent_mode: 'write', enabled_integrations: INTEGRATIONS });
   const ctx = { ownerEmail: 'a@b.c', appId: '1', country: 'us', isOnGooglePlay: true, prefs };
   const tools = Object.entries(buildAskTools(ctx, question));
   const sent = await Promise.all(
