@@ -68,7 +68,7 @@ export type RevenueCatRevenuePayload = DayWindow & {
   projectId: string | null;
   /** All synced projects, also when the figures belong to one. */
   projects: RevenueCatProject[];
-  /** Names of projects whose figures have stopped, which the sums are without. */
+  /** Names of projects whose figures have stopped or never came, which the sums are without. */
   leftOut: string[];
   overviewMetrics: RevenueCatMetric[];
   /** The points behind `chartSeries`, with the projects apart. */

@@ -50,11 +50,12 @@ async function presentValueOf(
   switch (metric) {
     case 'downloads':
       return downloadsSince(goal, scope === 'app' && app ? buildsOf(apps, app.app_id) : apps);
-    case 'mrr':
-      return (
-        (await optional("RevenueCat's MRR", null, mrrOfAllStores(ownerEmail, appId))) ??
-        total(await Promise.all(counted.map(proceedsOfMonth)))
-      );
+    case 'mrr': {
+      const mrr = await optional("RevenueCat's MRR", null, mrrOfAllStores(ownerEmail, appId));
+      return mrr === NOT_IN_REVENUECAT
+        ? total(await Promise.all(counted.map(proceedsOfMonth)))
+        : mrr;
+    }
     case 'revenue': {
       const week = weekOfRevenue(health);
       // A week that lacks days would look like a fall.
@@ -117,10 +118,20 @@ async function downloadsOf(
   return total(days.map(({ downloads }) => downloads));
 }
 
-/** What customers pay: the MRR that briefings and chats tell of. */
-async function mrrOfAllStores(ownerEmail: string, appId: string | null): Promise<number | null> {
+const NOT_IN_REVENUECAT = 'not in RevenueCat';
+
+/**
+ * What customers pay: the MRR that briefings and chats tell of. Null while RevenueCat doesn't tell all of it: a
+ * part, or what the App Store alone leaves, would look like a fall.
+ */
+async function mrrOfAllStores(
+  ownerEmail: string,
+  appId: string | null,
+): Promise<number | null | typeof NOT_IN_REVENUECAT> {
   const summary = await collectRevenueCatSummary(ownerEmail, appId);
-  return summary?.metrics.find(({ id }) => id === 'mrr')?.value ?? null;
+  if (!summary) return NOT_IN_REVENUECAT;
+  if (summary.leftOut?.length) return null;
+  return summary.metrics.find(({ id }) => id === 'mrr')?.value ?? null;
 }
 
 /** The App Store alone, without RevenueCat. */

@@ -44,6 +44,15 @@ beforeEach(async () => {
 const metric = (summary: Awaited<ReturnType<typeof collectRevenueCatSummary>>, id: string) =>
   summary?.metrics.find((one) => one.id === id)?.value ?? Number.NaN;
 
+test('a project that cannot be read is named beside the sum of the others', async () => {
+  revenueCat.fail({ on: `${second.id}/charts`, status: 500, times: 99 });
+  const all = await collectRevenueCatSummary(ownerEmail, null);
+  expect(all).toMatchObject({ leftOut: [second.name], revenue7d: expect.any(Number) });
+  cache.clear();
+  revenueCat.fail({ on: `${first.id}/charts`, status: 500, times: 99 });
+  await expect(collectRevenueCatSummary(ownerEmail, null)).rejects.toThrow();
+});
+
 test("a product has its own project's figures, the company those of all", async () => {
   const one = await collectRevenueCatSummary(ownerEmail, tidewatch?.bundleId ?? '');
   const other = await collectRevenueCatSummary(ownerEmail, orchard?.bundleId ?? '');

@@ -57,7 +57,7 @@ type RevenueFigures = {
 export type RevenueCatSummary = RetentionSummary &
   RevenueFigures & {
     metrics: Metric[];
-    /** Projects whose figures have stopped. */
+    /** Projects whose figures have stopped or could not be read, which the sums are without. */
     leftOut?: string[];
     offerings?: { id: string; name: string; isCurrent: boolean; packageCount: number | null }[];
     experiments?: {
@@ -91,8 +91,12 @@ async function summaryOf(
 ): Promise<RevenueCatSummary | null> {
   if (!appId) {
     const projects = await getAllRevenueCatCredentialsFull(ownerEmail);
-    const figures = await Promise.all(projects.map((project) => figuresOfProject(project)));
-    return summarized(added(figures.filter((one) => one !== null)));
+    const read = await Promise.allSettled(projects.map((project) => figuresOfProject(project)));
+    const failed = read.find((one) => one.status === 'rejected');
+    const found = added(read.flatMap((one) => (one.status === 'fulfilled' && one.value) || []));
+    if (!found && failed) throw failed.reason;
+    const unread = projects.filter((_, place) => read[place]?.status === 'rejected').map(nameOf);
+    return summarized(found && { ...found, leftOut: [...found.leftOut, ...unread] });
   }
   const scope = await scopeOf(ownerEmail, appId);
   if (!scope) return null;

@@ -21,7 +21,13 @@ import { amountIn, churnText, compactNumber, paragraphs, percent } from './figur
 import { isReviewsToolIntent } from './intents.ts';
 import { describeKeywords, type ReadKeywords } from './keywords.ts';
 import { describeMonths } from './months.ts';
-import { activeTrials, isWhole, mrrRows, readMonetization } from './revenue-tool.ts';
+import {
+  activeTrials,
+  isWhole,
+  mrrRows,
+  readMonetization,
+  withoutProjects,
+} from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
 import {
   analyticsWindowNote,
@@ -254,6 +260,7 @@ function monetizationPart(app: LocalChatAppContext | null, period: PeriodQuery):
         `Revenue: ${amountIn(revenueCat.currency, revenueCat.totals.revenue)}`,
         byDay('Revenue', revenueCat.series, (day) => rounded(day.revenue, 2)),
         `Active trials: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
+        withoutProjects({ revenueCat }),
       ),
   );
   return { text: text || null, notes };

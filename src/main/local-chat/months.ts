@@ -73,7 +73,7 @@ export function describeMonths(app: LocalChatAppContext | null): string | null {
     sums('App Store proceeds', addedUp(spanOf(proceeds), proceeds), dollars),
     sums('Google Play installs', addedUp(spanOf(installs), installs), compactNumber),
     sums(
-      'RevenueCat revenue',
+      `RevenueCat revenue${revenue.leftOut.length > 0 ? ` without ${revenue.leftOut.join(', ')}` : ''}`,
       readingOf(
         knownSpan(revenue.series.map((day) => day.metricDate)),
         revenue.series.map((day) => ({ ...day, metric_date: day.metricDate })),

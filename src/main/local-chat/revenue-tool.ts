@@ -95,6 +95,7 @@ export function runRevenueSummaryTool(
   const { to } = found.revenueCat ?? found.subscriptions ?? {};
   return paragraphs(
     formatRevenueToolAnswer(prompt, app?.appName ?? null, found),
+    withoutProjects(found),
     isOfNewestDays(period) && oldFiguresNote(to, prefersTurkish(prompt)),
   );
 }
@@ -119,6 +120,12 @@ export function mrrRows({ subscriptions, revenueCat }: Monetization): Row[] {
     ['MRR, App Store proceeds', dollars(proceeds)],
   ];
 }
+
+/** What the sums of all projects lack. */
+export const withoutProjects = ({ revenueCat }: Pick<Monetization, 'revenueCat'>): string | null =>
+  revenueCat?.leftOut.length
+    ? `RevenueCat's figures are without ${revenueCat.leftOut.join(', ')}, whose newest ones are missing.`
+    : null;
 
 /** RevenueCat alone counts those that run. */
 export const activeTrials = ({ revenueCat }: Monetization): number | null =>

@@ -128,7 +128,7 @@ export function RevenueCatDashboard({
         missing={[]}
       />
       {data && data.leftOut.length > 0 && (
-        <PageMeta>Without {data.leftOut.join(', ')}, whose figures have stopped.</PageMeta>
+        <PageMeta>Without {data.leftOut.join(', ')}, whose newest figures are missing.</PageMeta>
       )}
       <OverviewKpiGrid items={overviewKpis(data, series, rangeDays)} loading={isWaiting} />
       <div className="grid gap-4 lg:auto-cols-fr lg:grid-flow-col">

@@ -58,7 +58,9 @@ export function formatBusinessTotals(summary: Totals | null, whose: string): str
     ...told(revenue30d, (value) => `revenue 30d ${moneyText(value)}`),
     ...told(monthlyChurnPct, (value) => `churn ${value.toFixed(1)}% a month`),
     ...told(netSubscribers30d, (value) => `net subscribers 30d ${value >= 0 ? '+' : ''}${value}`),
-    ...(leftOut.length > 0 ? [`without ${leftOut.join(', ')}, whose figures have stopped`] : []),
+    ...(leftOut.length > 0
+      ? [`without ${leftOut.join(', ')}, whose newest figures are missing`]
+      : []),
   ];
   return `\n\n## 💰 Product totals of ${whose} (RevenueCat, all stores — authoritative)
 ${parts.join(' · ')}${month ? `\nKnown up to ${month.to}; 30 days are those from ${month.from}. Say so where it is not yesterday.` : ''}

@@ -73,6 +73,13 @@ test('projects add up, each day and each one alone', () => {
   db.exec(`INSERT INTO revenuecat_chart_points (project_id, chart_name, metric_date, value, last_synced_at)
     VALUES ('b', 'revenue', '2026-02-05', 1, '')`);
   expect(recent()).toMatchObject({ to: '2026-02-05', leftOut: ['Tidewatch'] });
+  // A key reaches it, and its first sync failed.
+  db.exec(
+    "INSERT INTO revenuecat_key_projects (key_id, project_id, project_name) VALUES ('k', 'c', 'Orchard')",
+  );
+  expect(recent().leftOut).toEqual(['Tidewatch', 'Orchard']);
+  expect(getRevenueCatRevenuePayload({ days: 31, projectId: 'b' }).leftOut).toEqual([]);
+  db.exec('DELETE FROM revenuecat_key_projects');
   db.exec("DELETE FROM revenuecat_chart_points WHERE metric_date = '2026-02-05'");
 });
 

@@ -95,7 +95,10 @@ export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatR
         to: scope.to,
         projectId,
         projects,
-        leftOut: wanted.filter((project) => !shown.includes(project)).map((one) => one.projectName),
+        leftOut: [
+          ...wanted.filter((project) => !shown.includes(project)).map((one) => one.projectName),
+          ...(projectId ? [] : readUnsyncedProjects(store)),
+        ],
         overviewMetrics: readMetrics(store, scope),
         ...readCharts(store, scope),
         ...readRevenue(store, scope, shown),
@@ -112,6 +115,18 @@ export function getRevenueCatPage(query: RevenueCatQuery): RevenueCatPage {
   const { chartRows, rows, customers, ...page } = getRevenueCatRevenuePayload(query);
   return page;
 }
+
+/** Names of those that a key reaches and no sync could read yet. */
+const readUnsyncedProjects = (store: StoreReader): string[] =>
+  store.has('revenuecat_key_projects')
+    ? store
+        .all<{ name: string }>(
+          `SELECT DISTINCT COALESCE(project_name, project_id) AS name FROM revenuecat_key_projects
+           WHERE project_id <> '' AND project_id NOT IN (SELECT project_id FROM revenuecat_projects)
+           ORDER BY 1`,
+        )
+        .map(({ name }) => name)
+    : [];
 
 /** Apps come as App Store ids, whose names the sales reports tell, or as package names. */
 function projectOf(appId: string, projects: readonly RevenueCatProject[]): string | null {
