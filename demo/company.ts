@@ -272,7 +272,8 @@ export function subscriptionDay(
     reactivated,
     // Counted when their period ends; the others' payment failed.
     canceled: Math.round((gained - growth) * 0.8),
-    refunded: noise(`${key}|refund`) > 0.93 ? 1 : 0,
+    // Seldom for the smallest apps of an agency, which sell less than one a day.
+    refunded: noise(`${key}|refund`) > 1 - 0.07 * Math.min(app.size * 2.5, 1) ? 1 : 0,
     expired: gained - growth,
     billingRetry: Math.round(active * 0.012),
   };
