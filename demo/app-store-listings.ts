@@ -96,7 +96,8 @@ export function listingsOf(company: Company): StoreListing[] {
     purchases: app.products.map(({ name, usdPrice }) => ({ name, usdPrice })),
     versions: [app.version, '1.9.2', '1.9.1', '1.9.0'].map((version, place) => ({
       version,
-      day: addDays(company.lastDay, -12 - place * 33),
+      // A bad week begins with the last update.
+      day: (place === 0 && app.badFrom) || addDays(company.lastDay, -12 - place * 33),
       notes: place === 3 ? '' : 'Small improvements, and two bugs fewer.',
     })),
     screenshots: { phone: 4, pad: 2 },
