@@ -11,6 +11,7 @@ import type {
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   Dialog,
   DialogContent,
@@ -271,51 +272,67 @@ function Length({ text, min, max, children }: LengthProps) {
 }
 
 type RowActionMenuProps = {
+  /** What the row is about. */
+  name: string;
   status: TrackedStatus;
   isPending: boolean;
   onEdit: () => void;
   onPause: () => void;
   onResume: () => void;
-  onArchive: () => void;
+  /** Asked about first. */
+  onArchive: () => Promise<unknown>;
 };
 
 /** Presses in it don't reach the row. */
-export function RowActionMenu({ status, isPending, ...actions }: RowActionMenuProps) {
+export function RowActionMenu({ name, status, isPending, ...actions }: RowActionMenuProps) {
   const isArchived = status === 'archived';
+  const [isArchiving, setIsArchiving] = useState(false);
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild onClick={(event) => event.stopPropagation()}>
-        <Button variant="ghost" size="icon-xs" aria-label="Row actions" isBusy={isPending}>
-          <Ellipsis aria-hidden />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" onClick={(event) => event.stopPropagation()}>
-        <DropdownMenuItem disabled={isArchived} onSelect={() => actions.onEdit()}>
-          <Pencil aria-hidden />
-          Edit
-        </DropdownMenuItem>
-        {status === 'active' && (
-          <DropdownMenuItem onSelect={() => actions.onPause()}>
-            <Pause aria-hidden />
-            Pause
+    // biome-ignore lint/a11y/noStaticElementInteractions: the controls are within
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <span className="contents" onClick={(event) => event.stopPropagation()}>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button variant="ghost" size="icon-xs" aria-label="Row actions" isBusy={isPending}>
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem disabled={isArchived} onSelect={() => actions.onEdit()}>
+            <Pencil aria-hidden />
+            Edit
           </DropdownMenuItem>
-        )}
-        {status === 'paused' && (
-          <DropdownMenuItem onSelect={() => actions.onResume()}>
-            <Play aria-hidden />
-            Resume
+          {status === 'active' && (
+            <DropdownMenuItem onSelect={() => actions.onPause()}>
+              <Pause aria-hidden />
+              Pause
+            </DropdownMenuItem>
+          )}
+          {status === 'paused' && (
+            <DropdownMenuItem onSelect={() => actions.onResume()}>
+              <Play aria-hidden />
+              Resume
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuSeparator />
+          <DropdownMenuItem
+            variant="destructive"
+            disabled={isArchived}
+            onSelect={() => setIsArchiving(true)}
+          >
+            <Archive aria-hidden />
+            Archive
           </DropdownMenuItem>
-        )}
-        <DropdownMenuSeparator />
-        <DropdownMenuItem
-          variant="destructive"
-          disabled={isArchived}
-          onSelect={() => actions.onArchive()}
-        >
-          <Archive aria-hidden />
-          Archive
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <ConfirmDialog
+        isOpen={isArchiving}
+        onClose={() => setIsArchiving(false)}
+        title={`Archive "${name}"?`}
+        description="No scan asks about it any more, and it can't be brought back. To leave it out for a while, pause it."
+        confirmLabel="Archive"
+        run={() => actions.onArchive()}
+      />
+    </span>
   );
 }

@@ -6,6 +6,7 @@ import {
   AI_VISIBILITY_MODEL_LABELS,
   AI_VISIBILITY_MODEL_SLUGS,
   type AiVisibilityModel,
+  assistantLabel,
 } from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { MINUTE_MS } from '#common/times.ts';
@@ -126,7 +127,7 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
           </QueryView>
           <IntentTable
             title="Top intents"
-            description="Drill into prompts and latest AI answers per intent."
+            description={`What ${assistantLabel(intentsModel)} says. Drill into prompts and latest AI answers per intent.`}
             action={viewAll}
             {...{ appId, country, ownerTrackId }}
             model={intentsModel}

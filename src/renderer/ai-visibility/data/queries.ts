@@ -3,7 +3,7 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import type { AiVisibilityModel } from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes as routes } from '#common/api/ai-visibility.ts';
-import { MINUTE_MS } from '#common/times.ts';
+import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import { mayPass } from '#renderer/data/api/error.ts';
 import { apiQuery, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { readBootstrapQueued } from './bootstrap-queued.ts';
@@ -27,7 +27,9 @@ export const useAiVisibilityStatus = (appId: string, country: string) =>
         if (readBootstrapQueued(appId, country)) return SET_UP_POLL_MS;
         // Whether a scan runs isn't known after a failure either.
         const mayRun = data?.latestRun?.status === 'running' || (error !== null && mayPass(error));
-        return mayRun ? SOON_STALE.staleTime : false;
+        const next = data?.setup.enabled ? Date.parse(data.setup.nextScanAt ?? '') : Number.NaN;
+        if (mayRun || next <= Date.now()) return SOON_STALE.staleTime;
+        return Math.min(next - Date.now(), HOUR_MS) || false;
       },
     },
   );

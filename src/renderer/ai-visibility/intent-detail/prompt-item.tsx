@@ -26,12 +26,13 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
       <div className="flex items-start gap-2">
         <p className="min-w-0 flex-1 font-medium">{text}</p>
         <RowActionMenu
+          name={text}
           status={status}
           isPending={update.isPending}
           onEdit={() => onEdit({ promptId, text, style })}
           onPause={() => update.mutate({ appId, promptId, status: 'paused' })}
           onResume={() => update.mutate({ appId, promptId, status: 'active' })}
-          onArchive={() => update.mutate({ appId, promptId, status: 'archived' })}
+          onArchive={() => update.mutateAsync({ appId, promptId, status: 'archived' })}
         />
       </div>
       <Failure what="Couldn't change the prompt" error={update.error} />

@@ -127,12 +127,13 @@ export function IntentTable(props: IntentTableProps) {
               cell: ({ intentId, label, description, status }) => (
                 <span className="flex items-center justify-end gap-1">
                   <RowActionMenu
+                    name={label}
                     status={status}
                     isPending={isPending(intentId)}
                     onEdit={() => setEdited({ intentId, label, description })}
                     onPause={() => update.mutate({ appId, intentId, status: 'paused' })}
                     onResume={() => update.mutate({ appId, intentId, status: 'active' })}
-                    onArchive={() => update.mutate({ appId, intentId, status: 'archived' })}
+                    onArchive={() => update.mutateAsync({ appId, intentId, status: 'archived' })}
                   />
                   <ChevronRight aria-hidden className="size-3.5 text-faint" />
                 </span>

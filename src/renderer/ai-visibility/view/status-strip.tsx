@@ -48,14 +48,18 @@ export function buildStatusWarnings(
   return warnings;
 }
 
+function nextScanText({ setup, latestRun }: AiVisibilityStatus): string | null {
+  const { enabled, scanCadenceDays, nextScanAt } = setup;
+  if (!enabled) return 'Scheduled scans paused';
+  if (!scanCadenceDays || !nextScanAt) return null;
+  if (Date.parse(nextScanAt) > Date.now()) return `Next scan ${formatRelativeTime(nextScanAt)}`;
+  return latestRun?.status === 'running' ? null : 'The next scan begins soon';
+}
+
 /** When it was scanned and when it will be, or how far a scan has come. */
 export function StatusStrip({ status }: { status: AiVisibilityStatus }) {
   const { latestRun, setup } = status;
   const lastScan = setup.lastScanAt && formatRelativeTime(setup.lastScanAt);
-  const nextScan =
-    setup.enabled && setup.scanCadenceDays && setup.nextScanAt
-      ? formatRelativeTime(setup.nextScanAt)
-      : null;
   const isRunning = latestRun?.status === 'running';
   const parts = [
     isRunning && 'Scan in progress',
@@ -63,7 +67,7 @@ export function StatusStrip({ status }: { status: AiVisibilityStatus }) {
       latestRun.promptsTotal > 0 &&
       `${latestRun.answersOk + latestRun.answersFailed}/${latestRun.promptsTotal} answers in`,
     lastScan ? `Last scan ${lastScan}` : 'No completed scan yet',
-    nextScan ? `Next scan ${nextScan}` : !setup.enabled && 'Scheduled scans paused',
+    nextScanText(status),
   ];
   const warnings = buildStatusWarnings(status, latestRun?.models ?? [], !hostedService().isLocal);
   return (

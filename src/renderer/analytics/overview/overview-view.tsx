@@ -60,7 +60,7 @@ export function OverviewView({
     <QueryView query={dashboard} loading={<OverviewSkeleton />} className="mb-4">
       {(figures) => (
         <div className="grid min-w-0 gap-4">
-          <AnomaliesBanner appId={appId} range={range} />
+          <AnomaliesBanner appId={appId} range={range} isFiltered={filters.length > 0} />
           {filters.length > 0 && <FilterList {...{ filters, onFiltersChange }} />}
           <KpiSection
             dashboard={figures}

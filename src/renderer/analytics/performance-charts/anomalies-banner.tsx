@@ -20,8 +20,15 @@ const METRIC_LABELS: Readonly<Record<string, string>> = {
 export const newestAlerts = (alerts: readonly AnomalyAlert[]): AnomalyAlert[] =>
   alerts.toSorted((one, other) => other.day.localeCompare(one.day)).slice(0, SHOWN);
 
+type AnomaliesBannerProps = {
+  appId: string;
+  range: AnalyticsRange;
+  /** The figures below are those of a part; these never are. */
+  isFiltered: boolean;
+};
+
 /** Nothing while every day was like the others. */
-export function AnomaliesBanner({ appId, range }: { appId: string; range: AnalyticsRange }) {
+export function AnomaliesBanner({ appId, range, isFiltered }: AnomaliesBannerProps) {
   // A day that isn't over is compared with nothing.
   const query = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
   if (!query.data) return <LoadFailure what="unusual days" query={query} />;
@@ -38,7 +45,7 @@ export function AnomaliesBanner({ appId, range }: { appId: string; range: Analyt
         )}
         <span className="font-semibold">{counted(alerts.length, 'unusual day')}</span>
         <span className="text-label text-muted">
-          · far from the 14-day median
+          · far from the 14-day median{isFiltered && ' of the whole app'}
           {!isServerAppKey(appId) && ', also sent to your Alerts bot on Telegram'}
         </span>
       </p>

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { AnalyticsSettings } from '#common/analytics.ts';
+import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -21,13 +22,7 @@ export function SettingsSection({ appId, canManage }: SettingsSectionProps) {
   return (
     <Section title="Analytics settings" className="h-auto!" bodyClassName="p-4 pt-2">
       <QueryView query={query} dense loading={<Skeleton className="h-48 w-full" />}>
-        {(settings) => (
-          <SettingsForm
-            key={JSON.stringify(settings)}
-            settings={settings}
-            {...{ appId, canManage }}
-          />
-        )}
+        {(settings) => <SettingsForm settings={settings} {...{ appId, canManage }} />}
       </QueryView>
     </Section>
   );
@@ -42,9 +37,13 @@ function SettingsForm({
     ...settings,
     funnel: settings.funnel.length > 0 ? settings.funnel : DEFAULT_FUNNEL,
   };
-  const [form, setForm] = useState(stored);
+  const of = JSON.stringify(stored);
+  // What isn't saved yet is still there after a look at the figures.
+  const [kept, keep] = useKeptChoice(`analytics settings ${appId}`, { of, form: stored });
+  const form = kept.of === of ? kept.form : stored;
+  const setForm = (changed: AnalyticsSettings) => keep({ of, form: changed });
   const update = useUpdateAnalyticsSettings(appId);
-  const isChanged = JSON.stringify(form) !== JSON.stringify(stored);
+  const isChanged = JSON.stringify(form) !== of;
   const canSave = canManage && isChanged && !update.isPending && form.funnel.length > 0;
   return (
     <div className="grid gap-4">

@@ -43,6 +43,8 @@ export function useStorePages(rowId: string, isInStore: boolean) {
     queryKey: ['localizations', rowId, 'store'],
     queryFn: async () => {
       const answer = await callApi(storeTextRoutes.pullTexts, { userAppId: rowId });
+      // A first list that is still on its way was read before.
+      await queryClient.cancelQueries({ queryKey: rowsKey(rowId) });
       await queryClient.invalidateQueries({ queryKey: rowsKey(rowId) });
       return storePages(answer);
     },
