@@ -18,7 +18,15 @@ export const HOSTED_TASKS: JobHandlers<TaskId> = {
   'cofounder-lost-runs': async () => {
     const { endLostRuns } = await import('#cofounder/automation/interrupted-runs.ts');
     const { endLostMissions } = await import('#cofounder/agents/missions.ts');
-    return () => Promise.all([endLostRuns(), endLostMissions()]);
+    const { resumeLostRoutineRuns } = await import('#cofounder/automation/routines.ts');
+    const { endLostWorkflowRuns } = await import('#cofounder/automation/workflows.ts');
+    return () =>
+      Promise.all([
+        endLostRuns(),
+        endLostMissions(),
+        resumeLostRoutineRuns(),
+        endLostWorkflowRuns(),
+      ]);
   },
   'cofounder-routine-run': async () =>
     (await import('#cofounder/hosted/routine-runs.ts')).runRoutineJob,

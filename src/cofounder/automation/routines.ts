@@ -5,6 +5,7 @@ import { camelCased } from '#common/camel-cased.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { shortText, storableText } from '#common/short-text.ts';
+import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
@@ -33,6 +34,10 @@ const MAX_LISTED_RUNS = 100;
 
 /** A run that still waits or runs then was cut off. */
 const STALE_QUEUED_MINUTES = 30;
+
+/** Later than that nobody waits for what it would have told. */
+const AGAIN_WITHIN_MS = 6 * HOUR_MS;
+export const CUT_OFF = 'The run was cut off before its end.';
 
 const routines = () => supabase.from('cofounder_routines');
 const runs = () => supabase.from('cofounder_routine_runs');
@@ -275,6 +280,28 @@ export async function hasRoutineRunInFlight(routineId: string, now = new Date())
   return data.length > 0;
 }
 
+/** Runs whose process is gone: each gets one more try, and has failed when that is lost as well. */
+export async function resumeLostRoutineRuns(now = new Date()): Promise<void> {
+  const latest = new Date(now.getTime() - STALE_QUEUED_MINUTES * MINUTE_MS).toISOString();
+  // What never began waits for its schedule.
+  const lost = runs().select().in('status', ['queued', 'running']).lt('started_at', latest);
+  for (const { id, routine_id: routineId, error, started_at: startedAt } of (await lost).data) {
+    const routine = await getRoutineById(routineId);
+    const isFresh = now.getTime() - Date.parse(startedAt ?? '') < AGAIN_WITHIN_MS;
+    if (!routine) {
+      await runs().update({ status: 'failed', error: CUT_OFF }).eq('id', id);
+    } else if (error || !isFresh) {
+      const end = { status: 'failed', error: CUT_OFF, countFailure: false } as const;
+      await finishRoutineRun({ run: { id }, routine, ...end });
+    } else {
+      const again = { status: 'queued', error: CUT_OFF, started_at: now.toISOString() };
+      await runs().update(again).eq('id', id);
+      const starting = triggerRoutineRun(routine, id, 'schedule', 'again');
+      await optional(`the second try of routine ${routineId}`, undefined, starting);
+    }
+  }
+}
+
 type FinishedRun = {
   run: Pick<RoutineRun, 'id'>;
   routine: Routine;
@@ -357,12 +384,14 @@ export async function triggerRoutineRun(
   { id: routineId, ownerEmail }: Routine,
   runId: string,
   source: 'schedule' | 'manual',
+  /** Tells one start of the run from another. */
+  attempt = '',
 ): Promise<void> {
   await cofounderJobs().trigger(
     ROUTINE_RUN_TASK,
     { routineId, runId },
     {
-      idempotencyKey: runId,
+      idempotencyKey: runId + attempt,
       tags: [`user:${ownerEmail}`, 'kind:routine', `trigger:${source}`],
     },
   );

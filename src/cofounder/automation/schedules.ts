@@ -50,15 +50,24 @@ function* firingsToday({ crons, timeZone }: Schedules, now: Date): Generator<num
 }
 
 /** Earlier today; what was missed yesterday stays missed. */
-export function missedScheduleToday(
+export const missedScheduleToday = (
+  schedules: Schedules,
+  now: Date,
+  window: CatchUpWindow = CATCH_UP,
+): boolean => lastMissedToday(schedules, now, window) !== null;
+
+/** When the newest of them was due. */
+export function lastMissedToday(
   schedules: Schedules,
   now: Date,
   { windowHours, minLagMinutes }: CatchUpWindow = CATCH_UP,
-): boolean {
+): Date | null {
   const minute = startOfMinute(now);
-  return firingsToday(schedules, now).some(
+  const missed = firingsToday(schedules, now).filter(
     (time) => time >= minute - windowHours * HOUR_MS && time <= minute - minLagMinutes * MINUTE_MS,
   );
+  const last = Math.max(...missed);
+  return Number.isFinite(last) ? new Date(last) : null;
 }
 
 export const cronFiresToday = (schedules: Schedules, now: Date): boolean =>

@@ -5,10 +5,12 @@ import type { Workflow, WorkflowRun, WorkflowStatus } from '#common/api/workflow
 import { camelCased } from '#common/camel-cased.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
+import { CUT_OFF } from './routines.ts';
 
 /** One run, on a hosted service. */
 export const WORKFLOW_RUN_TASK = 'cofounder-workflow-run';
@@ -173,6 +175,32 @@ export async function completeWorkflowRun(
   await workflows()
     .update({ last_run_at: now, last_error: error, next_run_at: null })
     .eq('id', workflowId);
+}
+
+/** No run takes that long: its process is gone. */
+const LONGEST_RUN_MS = 30 * MINUTE_MS;
+
+/** They aren't started again: some of their blocks may have done what they do. */
+export async function endLostWorkflowRuns(now = new Date()): Promise<void> {
+  const { data: lost } = await supabase
+    .from('cofounder_workflow_runs')
+    .select('id, workflow_id')
+    .eq('status', 'running')
+    .lt('started_at', new Date(now.getTime() - LONGEST_RUN_MS).toISOString());
+  for (const { id, workflow_id: workflowId } of lost) {
+    const end = { status: 'failed', logs: [], output: null, error: CUT_OFF } as const;
+    await completeWorkflowRun(id, workflowId, end);
+  }
+}
+
+export async function hasRunSince(workflowId: string, since: Date): Promise<boolean> {
+  const { data } = await supabase
+    .from('cofounder_workflow_runs')
+    .select('id')
+    .eq('workflow_id', workflowId)
+    .gte('started_at', since.toISOString())
+    .limit(1);
+  return data.length > 0;
 }
 
 export async function getLatestRun(workflowId: string): Promise<WorkflowRun | null> {

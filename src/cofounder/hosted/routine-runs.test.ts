@@ -14,7 +14,13 @@ import { createCompany } from '../../../demo/company.ts';
 import { startExpoPush } from '../../../demo/expo-push.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { startTelegram } from '../../../demo/telegram.ts';
-import { createRoutine, getRoutineById, listRoutineRuns } from '../automation/routines.ts';
+import {
+  CUT_OFF,
+  createRoutine,
+  getRoutineById,
+  listRoutineRuns,
+  resumeLostRoutineRuns,
+} from '../automation/routines.ts';
 import { runRoutineJob, startDueRoutines } from './routine-runs.ts';
 
 const { db, client, clear } = await testDatabase('hosted');
@@ -106,6 +112,31 @@ test('what is due runs once, also when two processes look at the same moment', a
   // In the chat stands what the owner wrote, without what the model is told besides.
   const { data: turns } = await client.from('cofounder_ask_threads').select('question');
   expect(turns).toEqual(Array(2).fill({ question: 'Compare the prices.' }));
+});
+
+test('a run whose process is gone gets one more try', async () => {
+  const routine = await create({ schedule: once });
+  const loseRun = () =>
+    client
+      .from('cofounder_routine_runs')
+      .update({ status: 'running', started_at: new Date(Date.now() - 3_600_000).toISOString() })
+      .eq('routine_id', routine.id);
+  await startDueRoutines(now);
+  await resumeLostRoutineRuns();
+  expect(started).toHaveLength(1);
+  await loseRun();
+  await resumeLostRoutineRuns();
+  await resumeLostRoutineRuns();
+  expect(started).toHaveLength(2);
+  models.rules[0] = () => ({ text: 'All is well.' });
+  await runRoutineJob(started.pop() ?? {});
+  expect(await runsOf(routine)).toMatchObject([{ status: 'completed', error: null }]);
+
+  await client.from('cofounder_routine_runs').update({ error: CUT_OFF }).eq('status', 'completed');
+  await loseRun();
+  await resumeLostRoutineRuns();
+  expect(await runsOf(routine)).toMatchObject([{ status: 'failed', error: CUT_OFF }]);
+  expect(await getRoutineById(routine.id)).toMatchObject({ lastError: CUT_OFF });
 });
 
 test('a run that could not be started is due again', async () => {

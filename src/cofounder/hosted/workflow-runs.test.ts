@@ -7,6 +7,7 @@ import { type JobPayload, setCofounderJobRunner } from '#server/jobs.ts';
 import { startService } from '../../../demo/service.ts';
 import { testApi } from '../api/test-api.ts';
 import { recordSignal } from '../automation/signals.ts';
+import { endLostWorkflowRuns } from '../automation/workflows.ts';
 import { runWorkflowJob, runWorkflowScheduler } from './workflow-runs.ts';
 
 const { client, clear } = await testDatabase('hosted');
@@ -156,4 +157,37 @@ test('deployed workflows start by the clock of their time zone, and when somethi
   const { id } = await recordSignal({ ...signal, kind: 'anomaly', fingerprint: 'b' });
   await recordSignal({ ...signal, kind: 'anomaly', fingerprint: 'b' });
   expect(started).toEqual([{ workflowId: workflow.id, triggerSource: 'signal', signalIds: [id] }]);
+});
+
+test('what was due while nobody looked runs once it can, unless its schedule is newer', async () => {
+  const { workflow } = await save({ scheduleCrons: ['30 5 * * *'] });
+  const look = (time: string) => runWorkflowScheduler(new Date(`2099-07-01T${time}:00Z`));
+  expect(await look('05:15')).toEqual({ triggered: 0 });
+  expect(await look('06:45')).toEqual({ triggered: 1 });
+  expect(await look('12:00')).toEqual({ triggered: 0 });
+  await client.from('cofounder_workflow_runs').insert({
+    workflow_id: workflow.id,
+    owner_email: owner,
+    started_at: '2099-07-01T06:45:02Z',
+  });
+  expect(await look('07:00')).toEqual({ triggered: 0 });
+  // The clock of this machine is past that hour, at which the workflow wasn't there yet.
+  expect(await runWorkflowScheduler(new Date('2020-07-01T06:45:00Z'))).toEqual({ triggered: 0 });
+});
+
+test('a run whose process is gone has failed, and says so', async () => {
+  const { workflow } = await save();
+  const run = { workflow_id: workflow.id, owner_email: owner };
+  const begun = [3_600_000, 60_000].map((ago) => new Date(Date.now() - ago).toISOString());
+  const rows = begun.map((time) => ({ ...run, started_at: time }));
+  await client.from('cofounder_workflow_runs').insert(rows);
+  await endLostWorkflowRuns();
+  const { data } = await client
+    .from('cofounder_workflow_runs')
+    .select('status')
+    .order('started_at');
+  expect(data).toEqual([{ status: 'failed' }, { status: 'running' }]);
+  expect((await call('GET', '/workflows')).workflows).toMatchObject([
+    { lastError: expect.stringContaining('cut off') },
+  ]);
 });

@@ -14,11 +14,12 @@ import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { LOCALIZATION_MISSION } from '../agents/aso-localization-mission/run.ts';
 import { proposeMission } from '../agents/missions.ts';
-import { shouldCronRunNow } from '../automation/schedules.ts';
+import { lastMissedToday, shouldCronRunNow } from '../automation/schedules.ts';
 import { recordSignal } from '../automation/signals.ts';
 import {
   completeWorkflowRun,
   getWorkflow,
+  hasRunSince,
   listDeployedScheduledWorkflows,
   markWorkflowRunStarted,
   type RunStart,
@@ -46,14 +47,15 @@ export function runWorkflowJob(payload: JobPayload, jobId: string): Promise<Work
 const QUARTER_MS = 15 * 60_000;
 
 /**
- * To be asked every quarter of an hour: so far are the clocks of some time zones from a full one. A
- * workflow that can't be started keeps none of the others from it.
+ * To be asked every quarter of an hour: so far are the clocks of some time zones from a full one. What
+ * was missed in the last hours is made up for. A workflow that can't be started keeps none of the others
+ * from it.
  */
 export async function runWorkflowScheduler(now = new Date()): Promise<{ triggered: number }> {
-  const quarter = Math.floor(now.getTime() / QUARTER_MS);
   const started = await Promise.all(
-    (await findDueScheduledWorkflows(now)).map(({ id }) => {
+    (await findDueScheduledWorkflows(now)).map(({ id, dueAt }) => {
       const payload = { workflowId: id, triggerSource: 'schedule' };
+      const quarter = Math.floor(dueAt.getTime() / QUARTER_MS);
       // Two processes may look at the same moment.
       const once = { idempotencyKey: ['workflow', id, quarter].join(':') };
       const trigger = cofounderJobs().trigger(WORKFLOW_RUN_TASK, payload, once);
@@ -63,11 +65,16 @@ export async function runWorkflowScheduler(now = new Date()): Promise<{ triggere
   return { triggered: started.filter(Boolean).length };
 }
 
-async function findDueScheduledWorkflows(now: Date): Promise<Workflow[]> {
-  const scheduled = await listDeployedScheduledWorkflows();
-  return scheduled.filter(({ scheduleCrons: crons, timezone: timeZone }) =>
-    shouldCronRunNow({ crons, timeZone }, now),
-  );
+async function findDueScheduledWorkflows(now: Date): Promise<{ id: string; dueAt: Date }[]> {
+  const found = (await listDeployedScheduledWorkflows()).map(async (workflow) => {
+    const { id, scheduleCrons: crons, timezone: timeZone, updatedAt } = workflow;
+    if (shouldCronRunNow({ crons, timeZone }, now)) return [{ id, dueAt: now }];
+    const dueAt = lastMissedToday({ crons, timeZone }, now);
+    // A schedule that the owner has set since is for the next day.
+    if (!dueAt || Date.parse(updatedAt) > dueAt.getTime()) return [];
+    return (await hasRunSince(id, dueAt)) ? [] : [{ id, dueAt }];
+  });
+  return (await Promise.all(found)).flat();
 }
 
 async function enqueueWorkflowExecution(

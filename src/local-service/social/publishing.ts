@@ -16,6 +16,7 @@ import {
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { finishing } from '#server/running-work.ts';
+import { hasStoreAccountSource } from '#server/store-accounts.ts';
 import { connectedAccounts, noteRefusedKeys, sendToAccount } from './accounts.ts';
 import { assetsOf, openAsset } from './media-library.ts';
 
@@ -23,7 +24,10 @@ const log = createLogger('social-posts');
 
 const LOOK_MS = 10_000;
 const LATEST_MS = HOUR_MS;
-const WAS_NOT_RUNNING = "Orvanta wasn't running at that time.";
+const whyMissed = () =>
+  hasStoreAccountSource()
+    ? "Orvanta wasn't running at that time."
+    : "Orvanta's servers were away at that time. Publish it now, or plan it anew.";
 
 /** A platform that got too many requests counts those that come too early. */
 const RATE_LIMIT_PAUSE_MS = 5 * MINUTE_MS;
@@ -64,7 +68,7 @@ export async function sendDuePosts(mediaFolder: string): Promise<void> {
     .lte('scheduled_for', new Date(now).toISOString());
   for (const post of due) {
     if (now - Date.parse(post.scheduled_for ?? '') > LATEST_MS) {
-      const missed = ({ error }: DestinationRow) => error ?? WAS_NOT_RUNNING;
+      const missed = ({ error }: DestinationRow) => error ?? whyMissed();
       await closeOpenDestinations(post, 'failed', missed);
     } else if (now >= (notBefore.get(post.id) ?? 0)) {
       // Not waited for: a large video must not hold up the others.

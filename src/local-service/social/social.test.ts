@@ -253,7 +253,7 @@ test('planned posts go out in their hour, and say so when nobody could send them
   expect(await call('PATCH', `/social/posts/${due.id}`, late)).toMatchObject({ code: 'PUBLISHED' });
   expect(await read(later.id)).toMatchObject({ status: 'pending' });
   expect(destinationsOf(await read(missed.id))).toEqual({
-    twitter: "Orvanta wasn't running at that time.",
+    twitter: "Orvanta's servers were away at that time. Publish it now, or plan it anew.",
   });
   expect(destinationsOf(await read(cutOff.id))).toEqual({
     twitter: "It isn't known whether this went out. Look at X first.",
