@@ -62,7 +62,7 @@ export function HeatmapGrid({ rowHead, sizeHead, columns, rows, format }: Heatma
 }
 
 const FAINTEST = 8;
-const SPREAD = 62;
+const SPREAD = 52;
 
 type HeatmapCellProps = {
   value: number | null;

@@ -17,7 +17,7 @@ export function MiniMonth({ month, weekStart, weekEnd, onSelectDay }: MiniMonthP
     return cx(
       'hover:bg-muted',
       day >= weekStart && day <= weekEnd && 'bg-primary/12',
-      day.slice(0, 7) !== month.slice(0, 7) && 'text-faint',
+      day.slice(0, 7) !== month.slice(0, 7) && 'text-muted',
     );
   };
   return (

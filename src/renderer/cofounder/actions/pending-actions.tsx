@@ -46,6 +46,7 @@ export function usePendingActions(
   const actions = seen.filter(isShown).map((action) => proposalOf(action, apps));
   return {
     actions,
+    isPending: query.isPending,
     /** What can't be read isn't taken for nothing. */
     isEmpty: actions.length === 0 && loadError === null,
     loadError,

@@ -16,7 +16,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Delta } from '#renderer/ui/states.tsx';
+import { Delta, Skeleton } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { AppWizard } from '../app-wizard/lazy-wizard.tsx';
 import { BriefingsView } from '../briefings/briefings-view.tsx';
@@ -54,7 +54,11 @@ function TabContent({ app }: { app: UserApp }) {
   const analysis = useAnalysis(appId);
   const reports = useReports({ appId, limit: BRIEFINGS });
   const pending = usePendingActions({ appId });
-  const newest = useReport(reports.data?.reports[0]?.id ?? null).data;
+  const newestId = reports.data?.reports[0]?.id ?? null;
+  const newest = useReport(newestId);
+  // They come together, so that none of them pushes the others down.
+  const isLoading =
+    reports.isPending || pending.isPending || (newestId !== null && newest.isPending);
   usePageHeaderExtension({
     extraActions: preferences && app.is_live !== false && (
       <RunAnalysis analysis={analysis} apps={[app]} />
@@ -65,13 +69,14 @@ function TabContent({ app }: { app: UserApp }) {
       {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={new Map([[appId, app]])} />
-      {newest && <HealthStrip health={newest.report.health} />}
-      {!pending.isEmpty && (
+      {isLoading && <Skeleton className="h-24" />}
+      {!isLoading && newest.data && <HealthStrip health={newest.data.report.health} />}
+      {!isLoading && !pending.isEmpty && (
         <DashboardSection title="Waiting for you">
           <PendingActions {...pending} />
         </DashboardSection>
       )}
-      <DashboardSection title="Briefings">
+      <DashboardSection title="Briefings" className={isLoading ? 'hidden' : undefined}>
         <BriefingsView
           reports={reports}
           advice="Once the app's store is synced, your co-founder writes one every morning."

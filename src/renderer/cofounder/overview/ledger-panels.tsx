@@ -3,8 +3,9 @@
 import type { ReactNode } from 'react';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
-import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
+import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { useActiveGoals, useOpenCommitments } from '../data/ledger.ts';
 import { isOverdue } from '../due-day.ts';
 import { formatGoalMetricValue, METRIC_LABELS, progressOf } from '../goal-metrics.ts';
@@ -42,10 +43,9 @@ export function formatDaysLeft(days: number): string {
 export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, UserApp> }) {
   const goals = useActiveGoals().data?.goals.slice(0, SHOWN) ?? [];
   if (goals.length === 0) return null;
-  const columns = goals.length === 4 ? '4' : goals.length === 3 ? '3' : '2';
   return (
-    <DashboardPanel title="Defined goals" action={<ManageLink tab="goals" />}>
-      <MetricGrid columns={columns} className="p-4">
+    <DashboardSection title="Defined goals" action={<ManageLink tab="goals" />}>
+      <MetricStrip>
         {goals.map((goal) => {
           const { metric, pace, appId } = goal;
           const { current, percent, isOffTrack } = progressOf(goal);
@@ -81,8 +81,8 @@ export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, U
             />
           );
         })}
-      </MetricGrid>
-    </DashboardPanel>
+      </MetricStrip>
+    </DashboardSection>
   );
 }
 
@@ -91,10 +91,10 @@ export function CommitmentsPanel() {
   const commitments = useOpenCommitments().data?.commitments.slice(0, SHOWN) ?? [];
   if (commitments.length === 0) return null;
   return (
-    <DashboardPanel title="Your commitments" action={<ManageLink tab="commitments" />}>
-      <ul className="divide-y divide-border">
+    <DashboardSection title="Your commitments" action={<ManageLink tab="commitments" />}>
+      <ul className="divide-y divide-border rounded-panel border border-border bg-card">
         {commitments.map(({ id, body, dueAt }) => (
-          <li key={id} className="flex items-center justify-between gap-4 px-4 py-2">
+          <li key={id} className="flex items-center justify-between gap-4 px-3 py-2">
             <span title={body} className="truncate">
               {body}
             </span>
@@ -103,13 +103,13 @@ export function CommitmentsPanel() {
                 {isOverdue(dueAt) ? (
                   <span className="text-destructive">overdue</span>
                 ) : (
-                  dueAt.slice(0, 10)
+                  formatDateLong(dueAt.slice(0, 10))
                 )}
               </span>
             )}
           </li>
         ))}
       </ul>
-    </DashboardPanel>
+    </DashboardSection>
   );
 }

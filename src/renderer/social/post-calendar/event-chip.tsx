@@ -1,7 +1,7 @@
 /** A post in the calendar: its picture, or its words beside a bar in the platform's colour. */
 
 import { cx } from '#renderer/ui/cx.ts';
-import { formatTime } from '#renderer/ui/formatters.ts';
+import { formatHour, formatTime } from '#renderer/ui/formatters.ts';
 import { SocialPlatformIcon } from '../api/platforms.tsx';
 import { Picture } from '../picture.tsx';
 import { appOf, type SocialCalendarFeature, toneFor } from './features.ts';
@@ -66,7 +66,9 @@ export function CalendarEventChip({
         <span className="truncate">{feature.name}</span>
       ) : (
         <span className="min-w-0">
-          <span className="block truncate text-muted tabular-nums">{formatTime(feature.date)}</span>
+          <span className="block truncate text-muted tabular-nums">
+            {(feature.date.getMinutes() === 0 ? formatHour : formatTime)(feature.date)}
+          </span>
           <span className="line-clamp-2 break-words">{feature.name}</span>
         </span>
       )}
