@@ -55,6 +55,7 @@ test('the server is forgotten, refused with a wrong token and connected again', 
   const { address, adminToken } = running.outside.analytics;
   await tab('Setup').click();
   await button('Forget server', main()).click();
+  await button('Forget').click();
   await main().getByText('Connect your own analytics server to see this.').waitFor();
 
   await main().getByLabel('Server URL').fill(address);

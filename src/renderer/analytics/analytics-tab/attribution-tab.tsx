@@ -9,6 +9,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import {
@@ -21,7 +22,7 @@ import {
   useUpdateServerApp,
 } from '../data/source.ts';
 import { AttributionViews } from './attribution-views.tsx';
-import { Problem, SourcePanel } from './source-panel.tsx';
+import { SourcePanel } from './source-panel.tsx';
 
 type AttributionTabProps = {
   /** Empty for an app that is in no store yet. */
@@ -119,7 +120,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
           icon={ChartNoAxesCombined}
           title={`See where ${app.appName}'s installs and revenue come from`}
           description="Add the Orvanta SDK to your app to measure installs by source (Apple Search Ads down to the keyword, smart links, campaigns, organic), revenue from RevenueCat, funnels, retention, LTV and ROAS."
-          footer={<Problem error={enable.error} />}
+          footer={<Failure error={enable.error} />}
           action={
             app.canManage && (
               <Button
@@ -194,7 +195,7 @@ function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: N
       icon={ChartNoAxesCombined}
       title={`${appName} isn't on your server yet`}
       description={`Add it to ${host} to get a publishable key for the SDK, or link an app you already created there.`}
-      footer={<Problem error={create.error ?? link.error} />}
+      footer={<Failure error={create.error ?? link.error} />}
       action={
         canManage && (
           <>

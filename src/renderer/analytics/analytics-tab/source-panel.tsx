@@ -4,7 +4,9 @@ import { type FormEvent, useState } from 'react';
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { useClearAnalyticsSource, useUpdateAnalyticsSource } from '../data/source.ts';
 import { Section } from '../view-kit.tsx';
 
@@ -36,13 +38,11 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
       { onSuccess: () => setToken('') },
     );
   };
-  const clear = () =>
-    forget.mutate(undefined, {
-      onSuccess: () => {
-        if (!isLocal) setMode('cloud');
-        setAddress('');
-      },
-    });
+  const clear = async () => {
+    await forget.mutateAsync();
+    if (!isLocal) setMode('cloud');
+    setAddress('');
+  };
   return (
     <Section
       title="Data source"
@@ -83,28 +83,26 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
             />
           </>
         )}
-        <Problem error={update.error ?? forget.error} />
+        <Failure error={update.error} />
         <div className="flex gap-2">
           <Button type="submit" size="sm" disabled={!canSave}>
             {update.isPending ? 'Checking…' : isOwn ? 'Connect' : 'Use Orvanta'}
           </Button>
           {source.baseUrl && (
-            <Button size="sm" variant="ghost" disabled={isBusy} onClick={clear}>
-              Forget server
-            </Button>
+            <ConfirmDialog
+              title="Forget this server?"
+              description="Its admin token is deleted from this machine. What the server has counted stays there."
+              confirmLabel="Forget"
+              run={clear}
+              trigger={
+                <Button size="sm" variant="ghost" disabled={isBusy}>
+                  Forget server
+                </Button>
+              }
+            />
           )}
         </div>
       </form>
     </Section>
-  );
-}
-
-/** Why the last request was refused. */
-export function Problem({ error }: { error: Error | null }) {
-  if (!error) return null;
-  return (
-    <p role="alert" className="text-label wrap-anywhere text-destructive">
-      {error.message}
-    </p>
   );
 }

@@ -6,13 +6,13 @@ import { superwallRoutes } from '#common/api/analytics.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useUpdateSuperwallWebhook } from '../data/changes.ts';
 
 import { Section } from '../view-kit.tsx';
-import { Problem } from './source-panel.tsx';
 
 export const SuperwallPanel = ({ baseUrl }: { baseUrl: string | null }) =>
   baseUrl ? <SelfHostSuperwallPanel baseUrl={baseUrl} /> : <CloudSuperwallPanel />;
@@ -91,7 +91,7 @@ function CloudSuperwallPanel() {
           )
         }
       </QueryView>
-      <Problem error={update.error} />
+      <Failure error={update.error} />
     </Section>
   );
 }

@@ -3,6 +3,7 @@
 import { ArrowRight, Check, Plus } from 'lucide-react';
 import type { PrioritizedAction } from '#common/daily-report-schemas.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { useCreateCommitment, useOpenCommitments } from '../data/ledger.ts';
@@ -85,7 +86,7 @@ function TodoEntry({ appId, action, place, isOnList }: TodoEntryProps) {
 
 function TodoControls({ appId, action, isOnList }: Omit<TodoEntryProps, 'place'>) {
   const { navigate, openLink } = useCofounderNav();
-  const { mutate, isPending, isError } = useCreateCommitment();
+  const { mutate, isPending, error } = useCreateCommitment();
   const link = openLink && appTabLink(appId, action.category);
   return (
     <div className="mt-2 flex flex-wrap items-center gap-2">
@@ -118,11 +119,7 @@ function TodoControls({ appId, action, isOnList }: Omit<TodoEntryProps, 'place'>
           <ArrowRight aria-hidden />
         </Button>
       )}
-      {isError && (
-        <span role="alert" className="text-label text-destructive">
-          Couldn't add it. Try again.
-        </span>
-      )}
+      <Failure error={error} what="Couldn't add it" />
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
@@ -131,7 +132,6 @@ function CommitmentCard({ commitment, app }: CommitmentCardProps) {
   const update = useUpdateCommitment();
   const remove = useCancelCommitment();
   const isBusy = update.isPending || remove.isPending;
-  const error = update.error ?? remove.error;
   return (
     <li>
       <Panel padding="sm" className="flex items-center gap-3 bg-card">
@@ -148,7 +148,7 @@ function CommitmentCard({ commitment, app }: CommitmentCardProps) {
             )}
             {source === 'chat' && <span className="text-label text-muted">from chat</span>}
           </p>
-          <Failure error={error} />
+          <Failure error={update.error} />
         </div>
         <Button
           variant="soft"
@@ -159,9 +159,18 @@ function CommitmentCard({ commitment, app }: CommitmentCardProps) {
         >
           Done
         </Button>
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => remove.mutate({ id })}>
-          Cancel
-        </Button>
+        <ConfirmDialog
+          title="Cancel this commitment?"
+          description="Your co-founder stops asking about it."
+          confirmLabel="Cancel it"
+          cancelLabel="Keep it"
+          run={() => remove.mutateAsync({ id })}
+          trigger={
+            <Button variant="ghost" size="sm" disabled={isBusy}>
+              Cancel
+            </Button>
+          }
+        />
       </Panel>
     </li>
   );

@@ -16,6 +16,7 @@ import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
@@ -26,7 +27,6 @@ import {
   useUpdateFinance,
 } from '../data/ledger.ts';
 import { usePreferences, useUpdatePreferences } from '../data/preferences.ts';
-import { RemoveButton } from '../remove-button.tsx';
 import { AppChoice } from './app-choice.tsx';
 import { NumberField } from './number-field.tsx';
 import { toNum, toText } from './typed-number.ts';
@@ -275,7 +275,9 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
         >
           {active ? 'Pause' : 'Resume'}
         </Button>
-        <RemoveButton
+        <DeleteButton
+          label="Remove"
+          confirmLabel="Remove"
           title="Remove this cost?"
           description="It no longer counts toward your monthly costs."
           run={() => remove.mutateAsync({ id })}

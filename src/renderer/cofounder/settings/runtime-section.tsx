@@ -5,6 +5,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
@@ -191,18 +192,7 @@ function SyncedDataRow({ lastImport }: Pick<CofounderRuntimeStatus, 'lastImport'
     ? `${formatNumber(lastImport.rows)} rows from ${lastImport.tables} tables, imported ${formatRelativeTime(lastImport.at)}.`
     : 'What you have synced is copied in when the co-founder starts.';
   return (
-    <SettingsRow
-      label="Your synced data"
-      hint={
-        error ? (
-          <span role="alert" className="text-destructive">
-            {error.message}
-          </span>
-        ) : (
-          hint
-        )
-      }
-    >
+    <SettingsRow label="Your synced data" hint={error ? <Failure error={error} /> : hint}>
       <Button variant="outline" size="sm" isBusy={isPending} onClick={() => mutate()}>
         Import now
       </Button>

@@ -9,7 +9,7 @@ import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
-import { Badge } from '#renderer/ui/states.tsx';
+import { Badge, InlineError } from '#renderer/ui/states.tsx';
 import {
   useRemoveSeoProviderKey,
   useSeoProviderStatus,
@@ -46,7 +46,9 @@ export function ProviderSettings() {
         <QueryView query={status} dense loading={<Spinner />}>
           {(known) => <ProviderState status={known} />}
         </QueryView>
-        {data?.verifyError && <p className="text-label text-destructive">{data.verifyError}</p>}
+        {data?.verifyError && (
+          <InlineError className="justify-start">{data.verifyError}</InlineError>
+        )}
         <div className="grid grid-cols-2 gap-4">
           <Field label="DataForSEO login">
             {(described) => (

@@ -15,7 +15,7 @@ import {
 } from '../../executor-interface.ts';
 
 const NOTION_DATABASE_MISSING_ERROR =
-  'Notion: no target database — pick one in Settings → Integrations → Notion.';
+  'Notion: no target database — pick one in Launchmate → Integrations → Notion.';
 
 const MAX_TITLE_CHARS = 200;
 const MAX_BLOCKS = 100;

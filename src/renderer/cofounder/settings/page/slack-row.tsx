@@ -1,6 +1,6 @@
 import { Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { usePreferences, useUpdatePreferences } from '../../data/preferences.ts';
 import { useCofounderIntegrations } from '../../integrations/client.ts';
 import { textOf } from '../../integrations/connect-form.tsx';
@@ -23,9 +23,7 @@ export function SlackRow() {
       label={<label htmlFor="briefs-slack">Slack</label>}
       hint={
         error ? (
-          <span role="alert" className="text-destructive">
-            {getErrorMessage(error) ?? 'Save failed'}
-          </span>
+          <Failure error={error} otherwise="Save failed" />
         ) : (
           `Each briefing, and what waits for you, arrives ${place} too.`
         )

@@ -6,13 +6,13 @@ import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import {
   useAuditKnowledgeSource,
   useDeleteKnowledgeSource,
   useKnowledgeSources,
   useToggleKnowledgeSync,
 } from '../../data/knowledge-sources.ts';
-import { RemoveButton } from '../../remove-button.tsx';
 
 /** Draws nothing before there is a first one. */
 export function SourceList() {
@@ -66,7 +66,9 @@ function SourceRow({ source }: { source: ListedSource }) {
             Check
           </Button>
         )}
-        <RemoveButton
+        <DeleteButton
+          label="Remove"
+          confirmLabel="Remove"
           title="Remove this source?"
           description="Your co-founder forgets what it learned from it, but for what you have approved or changed, and doesn't read it again."
           run={() => remove.mutateAsync({ id })}
