@@ -11,11 +11,15 @@ const PAUSE_MS = 100;
 export function startMemoryIndex(db: LocalDb): () => Promise<void> {
   let isStopped = false;
   const bringInAll = async () => {
-    while (!isStopped) {
+    for (let hasBrought = false; !isStopped; hasBrought = true) {
       const { rows } = await db.query<{ found: boolean }>('select index_memories($1) as found', [
         AT_ONCE,
       ]);
-      if (!rows[0]?.found) return;
+      if (!rows[0]?.found) {
+        // Searches would go on looking where the waiting ones were.
+        if (hasBrought) await db.exec('analyze cofounder_memory_facts, cofounder_memory_episodes');
+        return;
+      }
       await wait(PAUSE_MS);
     }
   };
