@@ -15,13 +15,14 @@ import { configuredHostedService } from './hosted-service.ts';
 type Seen = { method?: string; url?: string; headers: IncomingHttpHeaders; body: string };
 
 const seen: Seen[] = [];
-let answer: { status: number; body: string };
+let answer: { status: number; body: string; isCut?: boolean };
 let service: HostedService;
 const server = createServer(async (request, response) => {
   let body = '';
   for await (const part of request) body += part;
   seen.push({ method: request.method, url: request.url, headers: request.headers, body });
-  response.writeHead(answer.status).end(answer.body);
+  if (answer.isCut) request.socket.destroy();
+  else response.writeHead(answer.status).end(answer.body);
 });
 
 beforeAll(async () => {
@@ -80,6 +81,16 @@ test('a request that never arrives fails with a sentence of its own for the co-f
   const ask = (path: string) => api.callAuthenticatedApi({ ...call, path, apiBase: 'api' });
   await expect(ask('/cofounder/runs')).rejects.toThrow("Couldn't reach the Co-founder API");
   await expect(ask('/social/posts')).rejects.toThrow('Orvanta could not be reached: ');
+});
+
+test('a change whose answer is lost may have been made, and a read has failed', async () => {
+  const api = hostedApi();
+  const lost = { status: 200, body: '{"data":{}}', isCut: true };
+  answer = lost;
+  await expect(api.callAuthenticatedApi(call)).rejects.toThrow('may have been done all the same');
+  await expect(api.callAuthenticatedApi({ ...call, method: 'GET' })).rejects.toThrow(
+    'Orvanta could not be reached: ',
+  );
 });
 
 test('a co-founder on this machine that cannot start is a reply', async () => {

@@ -25,9 +25,10 @@ import { routingRoutes } from '#common/api/store-accounts.ts';
 import { type StoreListing, userAppRoutes } from '#common/api/user-apps.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { parseStorePlatform, type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { requestFailure } from '#node/request-failure.ts';
 import type { AuthStorage } from './auth-storage.ts';
 
@@ -79,7 +80,8 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
   async function callAuthenticatedWebApi(request: AuthenticatedRequest): Promise<ApiProxyResult> {
     const { method, path, body, accessToken, apiBase, workspaceId } = request;
     const base = apiBase === 'api' ? hostedService.coreApi : hostedService.webApi;
-    const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
+    const isRead = method.toUpperCase() === 'GET';
+    const hasBody = body !== undefined && !isRead;
     const { response, text } = await send(base + withSlash(path), {
       method,
       headers: await authHeaders(
@@ -89,6 +91,7 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
       ),
       cache: 'no-store',
       body: hasBody ? JSON.stringify(body) : null,
+      signal: AbortSignal.timeout(isRead ? resolveWebApiTimeoutMs(path) : LONGEST_CHANGE_MS),
     });
     const data = parseBody(text);
     if (data === undefined) throw new Error(invalidJson(response));
@@ -238,12 +241,29 @@ export function buildSessionCookieHeader(name: string, session: object): string 
   return chunks.map((chunk, index) => `${name}.${index}=${chunk}`).join('; ');
 }
 
+/** A question to the co-founder is answered once its model has thought. */
+const LONGEST_CHANGE_MS = 5 * MINUTE_MS;
+
+/** With these the request has left this machine, and only its answer is missing. */
+const ANSWER_LOST: readonly unknown[] = [
+  ...['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET'],
+  ...['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'],
+];
+
 async function send(url: string, init: RequestInit): Promise<{ response: Response; text: string }> {
   try {
     const response = await fetch(url, init);
     return { response, text: await response.text() };
   } catch (error) {
-    if (error instanceof Error && error.name === 'TimeoutError') {
+    const isChange = !['GET', undefined].includes(init.method?.toUpperCase());
+    const isLate = error instanceof Error && error.name === 'TimeoutError';
+    if (isChange && (isLate || ANSWER_LOST.includes(fieldsOf(fieldsOf(error).cause).code))) {
+      throw new Error(
+        'No answer came from Orvanta, so this may have been done all the same. Look before you try again.',
+        { cause: error },
+      );
+    }
+    if (isLate) {
       const late = new Error('Orvanta took too long to answer. Please try again.', {
         cause: error,
       });

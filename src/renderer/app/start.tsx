@@ -49,6 +49,9 @@ export async function startPage(): Promise<void> {
     useReachability.subscribe(({ isReachable }) => {
       if (isReachable) void catchUp(queryClient);
     });
+    useSessionStore.subscribe(({ session, hasExpired }, before) => {
+      if (before.hasExpired && session && !hasExpired) void reloadFailed(queryClient);
+    });
     bindSyncActivityIpc();
     bindUpdateStatus();
     bindTerminalIpc();
@@ -96,5 +99,8 @@ async function preloadFirstScreen(): Promise<void> {
 /** The hosted service is back: what failed meanwhile loads by itself. */
 async function catchUp(queryClient: QueryClient): Promise<void> {
   await renewSession();
-  await queryClient.refetchQueries({ predicate: ({ state }) => state.status === 'error' });
+  await reloadFailed(queryClient);
 }
+
+const reloadFailed = (queryClient: QueryClient): Promise<void> =>
+  queryClient.refetchQueries({ predicate: ({ state }) => state.status === 'error' });

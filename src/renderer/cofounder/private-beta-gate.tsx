@@ -4,13 +4,8 @@ import { FlaskConical } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { BetaFeature } from '#common/beta-features.ts';
 import { useBetaFeatures } from '#renderer/data/beta-and-brands.tsx';
-
-export function useBetaFeature(key: BetaFeature): { enabled: boolean; isLoading: boolean } {
-  const { hasFeature, isLoading } = useBetaFeatures();
-  const enabled = hasFeature(key);
-  // Who reads the list anew must not lose the page that it has opened.
-  return { enabled, isLoading: isLoading && !enabled };
-}
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { ErrorState } from '#renderer/ui/states.tsx';
 
 type BetaGateProps = {
   feature: BetaFeature;
@@ -20,9 +15,21 @@ type BetaGateProps = {
 };
 
 export function BetaGate({ feature, fallback, loadingFallback, children }: BetaGateProps) {
-  const { enabled, isLoading } = useBetaFeature(feature);
-  if (isLoading) return loadingFallback;
-  return enabled ? children : fallback;
+  const { hasFeature, isLoading, query } = useBetaFeatures();
+  const error = useLoadError(query);
+  // Who reads the list anew must not lose the page that it has opened.
+  if (hasFeature(feature)) return children;
+  if (error) {
+    return (
+      <ErrorState
+        error={error}
+        onRetry={() => void query.refetch()}
+        retrying={query.isFetching}
+        className="m-6"
+      />
+    );
+  }
+  return isLoading ? loadingFallback : fallback;
 }
 
 export function BetaLocked({

@@ -13,40 +13,29 @@ import {
 import { cx } from '#renderer/ui/cx.ts';
 import { supabase, useSession } from './session.ts';
 
-type BetaFeatures = {
-  features: string[];
-  isLoading: boolean;
-  hasFeature: (key: string) => boolean;
-};
-
 /** The signed-in person's own, whichever workspace is active. */
-export function useBetaFeatures(): BetaFeatures {
+export function useBetaFeatures() {
   const { sessionUserId, isLoading: isSessionLoading } = useSession();
-  const { data, isFetching, isPlaceholderData } = useQuery({
+  const query = useQuery({
     queryKey: ['beta-features', sessionUserId],
     queryFn: () => readFeatures(sessionUserId as string),
     enabled: sessionUserId !== null,
     staleTime: 0,
     placeholderData: keepPreviousData,
   });
+  const { data, isFetching, isPlaceholderData } = query;
   const features = (sessionUserId && data) || [];
   const isWaiting = sessionUserId !== null && (isFetching || isPlaceholderData || !data);
   return {
-    features,
+    query,
     isLoading: isSessionLoading || isWaiting,
-    hasFeature: (key) => features.includes(key),
+    hasFeature: (key: string) => features.includes(key),
   };
 }
 
-/** A failed read opens nothing. */
 async function readFeatures(userId: string): Promise<string[]> {
   const reading = supabase.from('user_beta_features').select('feature_key').eq('user_id', userId);
-  try {
-    return (await reading).data.map((row) => row.feature_key);
-  } catch (error) {
-    console.error('Failed to load beta features:', error);
-    return [];
-  }
+  return (await reading).data.map((row) => row.feature_key);
 }
 
 export function SidebarBetaBadge({ className }: { className?: string }) {

@@ -11,6 +11,7 @@ import { sessionStorageKey } from '#bridge/hosted-service.ts';
 import { type Database, databaseOf } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { desktopAuthStorage } from './auth-storage.ts';
 import { hostedService } from './bridge.ts';
 import { useReachability, watchedFetch } from './reachability.ts';
@@ -78,6 +79,32 @@ async function fetchAsUser(input: RequestInfo | URL, init?: RequestInit): Promis
     });
   }
   return response;
+}
+
+let renewing: Promise<string | null> | null = null;
+
+/** For who was refused with this token: null when only a new sign-in helps, which the window then asks for. */
+export async function tokenAfterRefusal(refused: string): Promise<string | null> {
+  const { session, hasExpired } = useSessionStore.getState();
+  if (!session || hasExpired) return null;
+  if (session.access_token !== refused) return session.access_token;
+  renewing ??= supabase.auth
+    .refreshSession()
+    .then(({ data }) => data.session?.access_token ?? null)
+    .finally(() => {
+      renewing = null;
+    });
+  return renewing;
+}
+
+const ASK_AGAIN_AFTER_MS = 10 * MINUTE_MS;
+let askedAt = 0;
+
+/** An API refuses the session although it was renewed just now. One that refuses the next one too keeps nobody out. */
+export function askToSignIn(): void {
+  if (!useSessionStore.getState().session || Date.now() - askedAt < ASK_AGAIN_AFTER_MS) return;
+  askedAt = Date.now();
+  useSessionStore.setState({ hasExpired: true });
 }
 
 /** Shows the saved session at once: renewing it may take long where the network is slow. */

@@ -6,9 +6,9 @@
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
 import { type ApiRequest, requestOf } from '#common/api/request.ts';
 import type { Route } from '#common/api/route.ts';
-import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '../bridge.ts';
-import { getAccessToken } from '../session.ts';
+import { askToSignIn, getAccessToken, tokenAfterRefusal } from '../session.ts';
 import { useWorkspaceStore } from '../workspaces.ts';
 import { ApiError } from './error.ts';
 
@@ -30,13 +30,25 @@ export async function fetchPublicWebApi<Input extends object, Reply>(
 }
 
 async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
-  const accessToken = (await getAccessToken()) ?? '';
-  const call = desktop().callAuthenticatedApi;
   const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
-  const reply = await call({ method, path, body, accessToken, apiBase, isOthersWorkspace });
+  const ask = (accessToken: string) =>
+    desktop().callAuthenticatedApi({
+      ...{ method, path, body, accessToken, apiBase, isOthersWorkspace },
+    });
+  const token = (await getAccessToken()) ?? '';
+  let reply = await ask(token);
+  if (isSessionRefused(reply)) {
+    const renewed = await tokenAfterRefusal(token);
+    if (renewed) reply = await ask(renewed);
+    if (renewed && isSessionRefused(reply)) askToSignIn();
+  }
   if (!reply.ok) throw refusalOf(reply);
   return reply.data;
 }
+
+/** The co-founder on this machine has a token of its own. */
+const isSessionRefused = ({ status, data }: ApiProxyResult): boolean =>
+  status === 401 && fieldsOf(fieldsOf(data).error).code !== 'INVALID_LOCAL_TOKEN';
 
 /** The APIs wrap what they answer in `data`, some of them. */
 function unwrapped(body: unknown): unknown {

@@ -30,6 +30,8 @@ const TOLD_AT_ONCE: readonly unknown[] = [
   'LOCAL_COFOUNDER_UNAVAILABLE',
   // The owner's analytics server, which was waited for already.
   'UNREACHABLE',
+  // So was the hosted service.
+  'TIMEOUT',
 ];
 
 /**
