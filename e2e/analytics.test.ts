@@ -27,7 +27,7 @@ test('a row narrows every figure, and a user has a timeline', async () => {
     .getByRole('row', { name: /Germany/ })
     .first()
     .click();
-  await running.instance.page.getByRole('dialog').getByText('first_open').waitFor();
+  await running.instance.page.getByRole('dialog').getByText('First open').waitFor();
   await running.instance.page.keyboard.press('Escape');
 });
 

@@ -63,6 +63,7 @@ export function conversionOf({ steps, conversionPct }: FunnelReport): number | n
 
 const EVENT_NAMES: Readonly<Record<string, string>> = {
   first_open: 'First open',
+  session_start: 'Session started',
   trial_started: 'Trial started',
   trial_converted: 'Trial converted',
   purchase: 'Purchase',

@@ -17,6 +17,7 @@ import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { LIVE_REFRESH_MS, useAnalyticsLive } from '../data/views.ts';
 import { countryName, countryText, shortId } from '../figures.ts';
+import { stepLabel } from '../funnel-shapes.ts';
 import { EmptyNote, Section } from '../view-kit.tsx';
 import { UserAvatar } from './user-avatar.tsx';
 
@@ -134,7 +135,8 @@ function RecentActivity({ live }: { live: LiveSnapshot }) {
               <UserAvatar seed={alias ?? installId} size={24} />
               <div className="min-w-0 flex-1">
                 <p className="truncate">
-                  <span className="font-medium">{alias ?? shortId(installId)}</span> · {name}
+                  <span className="font-medium">{alias ?? shortId(installId)}</span> ·{' '}
+                  {stepLabel(name).text}
                 </p>
                 <p className="flex items-center gap-1.5 text-muted">
                   {country && <CountryFlag code={country} />}
@@ -196,7 +198,7 @@ function LiveCells({ live }: { live: LiveSnapshot | undefined }) {
       </LiveCell>
       <LiveCell title="Recent activity">
         {live?.recent.length === 0 && <p className="text-label text-muted">No events yet.</p>}
-        <ul className="grid max-h-28 gap-1 overflow-y-auto text-label">
+        <ul className="grid max-h-24 gap-1 overflow-y-auto text-label">
           {live?.recent.slice(0, SHOWN_EVENTS).map((event) => (
             <RecentLine key={eventKey(event)} event={event} />
           ))}
@@ -223,7 +225,7 @@ function RecentLine({ event: { at, type, alias, name, city, country } }: { event
       </Badge>
       <span className="min-w-0 flex-1 truncate">
         {alias && `${alias} · `}
-        {name}
+        {stepLabel(name).text}
       </span>
       <span className="hidden shrink-0 items-center gap-1.5 text-muted lg:flex">
         {country && <CountryFlag code={country} />}

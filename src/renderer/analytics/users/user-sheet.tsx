@@ -7,9 +7,11 @@ import {
   type UserDetail,
   type UserEvent,
 } from '#common/analytics.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { formatDate, formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
+import { Properties } from '#renderer/ui/layout/bar.tsx';
 import {
   Sheet,
   SheetContent,
@@ -21,6 +23,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, type BadgeVariant, LoadingState, Status } from '#renderer/ui/states.tsx';
 import { useAnalyticsUser } from '../data/views.ts';
 import { countryText } from '../figures.ts';
+import { stepLabel } from '../funnel-shapes.ts';
 import { channelLabel, rowLabel } from '../labels.ts';
 import { ActivityStrip } from '../live-users/activity-strip.tsx';
 import { UserAvatar } from '../live-users/user-avatar.tsx';
@@ -110,7 +113,9 @@ function attributionPairs({ user, attribution }: UserDetail): Pair[] {
     ['Device', [platformName(platform), device].filter(Boolean).join(' · ') || '—'],
     ['First seen', formatDate(user.firstSeenAt)],
     ['Last seen', formatDate(user.lastSeenAt)],
-    ...Object.entries(attribution).filter(([name]) => name !== 'source' && name !== 'campaign'),
+    ...Object.entries(attribution)
+      .filter(([name]) => name !== 'source' && name !== 'campaign')
+      .map(([name, value]): Pair => [capitalized(name.replaceAll('_', ' ')), value]),
   ];
 }
 
@@ -132,11 +137,11 @@ function UserTimeline({ detail }: { detail: UserDetail }) {
   return (
     <div className="grid gap-6 p-5">
       <Part title="Attribution">
-        <KeyValues pairs={attributionPairs(detail)} />
+        <Properties values={attributionPairs(detail)} />
       </Part>
       {(link || click) && (
         <Part title="Smart link and click">
-          <KeyValues pairs={linkPairs(detail)} />
+          <Properties values={linkPairs(detail)} />
         </Part>
       )}
       <Part title={`Events (${formatNumber(events.length)})`}>
@@ -159,22 +164,6 @@ const Part = ({ title, children }: { title: string; children: ReactNode }) => (
   </section>
 );
 
-function KeyValues({ pairs }: { pairs: readonly Pair[] }) {
-  if (pairs.length === 0) return <p className="text-muted">None.</p>;
-  return (
-    <dl className="grid grid-cols-[8rem_1fr] gap-x-4 gap-y-1 text-label">
-      {pairs.map(([label, value]) => (
-        <div key={label} className="contents">
-          <dt className="truncate text-muted" title={label}>
-            {label}
-          </dt>
-          <dd className="font-mono break-all">{value}</dd>
-        </div>
-      ))}
-    </dl>
-  );
-}
-
 const EVENT_TONES: Readonly<Record<string, BadgeVariant>> = { sale: 'success', install: 'info' };
 
 function EventLine({ event }: { event: UserEvent }) {
@@ -186,7 +175,9 @@ function EventLine({ event }: { event: UserEvent }) {
         <Badge size="sm" variant={EVENT_TONES[type] ?? 'muted'}>
           {type}
         </Badge>
-        <span className="truncate">{type === 'sale' && kind ? saleKindLabel(kind) : name}</span>
+        <span className="truncate">
+          {type === 'sale' && kind ? saleKindLabel(kind) : stepLabel(name).text}
+        </span>
       </span>
       {typeof valueUsd === 'number' && (
         <span className="shrink-0 tabular-nums">{formatUsd(valueUsd)}</span>

@@ -136,16 +136,7 @@ function ConnectedState(panel: PanelProps) {
       )}
       <Properties
         values={[
-          [
-            accounts.length === 1 ? 'Account' : 'Accounts',
-            <span key="accounts" className="flex flex-wrap gap-1 font-mono text-label">
-              {accounts.map((account) => (
-                <span key={account.id} className="rounded-control bg-muted px-1.5 py-0.5">
-                  {accountName(account)}
-                </span>
-              ))}
-            </span>,
-          ],
+          [accounts.length === 1 ? 'Account' : 'Accounts', accounts.map(accountName).join(', ')],
           ...(primary?.createdAt
             ? [['Connected', formatDateLong(primary.createdAt)] as const]
             : []),
