@@ -104,7 +104,8 @@ test.each([
   expect(await secrets()).toEqual(places);
   const { data: streams } = await client.from('integration_sync_health').select();
   expect(streams.every((stream) => stream.needs_full_resync)).toBe(true);
-  expect(streams.length).toBeGreaterThan(0);
+  // RevenueCat is asked when its figures are wanted: nothing of it is synced.
+  expect(streams.length > 0).toBe(store.store !== 'RevenueCat');
 
   const none = async () => [];
   setStoreAccountSource({ storeAccounts: none, storeConnections: none });
