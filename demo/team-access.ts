@@ -1,7 +1,7 @@
 /**
- * What members of a team read and write of its owner's rows. Reading requests run in transactions that
- * can't write, and by that the rules tell them apart: a viewer's apps are there for them alone. Rows that
- * belong to an app follow it.
+ * What members of a team read and write of its owner's rows: apps, and what pages keep beside them, such
+ * as saved reports. Reading requests run in transactions that can't write, and by that the rules tell them
+ * apart: a viewer's rows are there for them alone. Who has a seat for some apps sees what belongs to these.
  */
 
 import { statementsOf } from '#local-service/row-access.ts';
@@ -26,6 +26,29 @@ create policy team_rows on user_apps to account using (exists (
   select from auth.seats() as seat
   where seat.owner_user_id = user_id and (seat.app_scope is null or id = any(seat.app_scope))
 ));
+do $$
+declare
+  found record;
+begin
+  for found in
+    select t.relname as name, bool_or(a.attname = 'user_app_id') as has_app
+    from pg_class t join pg_attribute a on a.attrelid = t.oid and not a.attisdropped
+    where t.relnamespace = 'public'::regnamespace and t.relkind = 'r'
+    group by t.relname
+    having bool_or(a.attname = 'user_id')
+      and (bool_or(a.attname = 'user_app_id') or t.relname = 'app_explorer_history')
+  loop
+    execute format('drop policy if exists team_rows on %I', found.name);
+    execute format(
+      'create policy team_rows on %I to account using (exists (
+         select from auth.seats() as seat
+         where seat.owner_user_id = user_id and (seat.app_scope is null or %s)))',
+      found.name,
+      case when found.has_app then 'user_app_id = any(seat.app_scope)' else 'false' end
+    );
+  end loop;
+end
+$$;
 `;
 
 /** Answers what a page reads as the user with this id. */

@@ -19,8 +19,8 @@ const openTeam = async () => {
   await button('Team').click();
 };
 
-/** Sends a request as whoever is signed in; answers its status. */
-async function send(method: string, place: string, body?: object): Promise<number> {
+/** Sends a request as whoever is signed in. */
+async function ask(method: string, place: string, body?: object): Promise<Response> {
   const key = sessionStorageKey({ databaseUrl: running.hosted.address });
   const session = JSON.parse((await running.instance.call('authStorageGet', key)) ?? '{}');
   const headers = {
@@ -30,8 +30,18 @@ async function send(method: string, place: string, body?: object): Promise<numbe
     'content-type': 'application/json',
   };
   const request = { method, headers, ...(body && { body: JSON.stringify(body) }) };
-  return (await fetch(running.hosted.address + place, request)).status;
+  return fetch(running.hosted.address + place, request);
 }
+
+const send = async (...request: Parameters<typeof ask>) => (await ask(...request)).status;
+
+/** The owner's, as far as whoever is signed in sees them. */
+const reports = async () =>
+  (await ask('GET', '/rest/v1/reports?select=title&report_type=eq.team')).json();
+const reportOf = async (title: string, more = {}) => {
+  const [owned] = await rows('user_apps?limit=1');
+  return { report_type: 'team', title, user_id: owned?.user_id, ...more };
+};
 
 /** What the hosted service itself finds in its tables. */
 async function rows(query: string): Promise<Record<string, unknown>[]> {
@@ -62,6 +72,7 @@ const enter = async (email: string) => {
 
 test('invited teammates join with the role and the apps that they were given', async () => {
   const { page } = running.instance;
+  expect(await send('POST', '/rest/v1/reports', await reportOf('Rivals'))).toBe(201);
   await openTeam();
   for (const [email, role] of [
     [VIEWER, 'Viewer'],
@@ -95,6 +106,12 @@ test("an editor of one app sees no other, and can't remove the owner", async () 
   const seat = `/v1/workspaces/${team}/members/${owner?.user_id}`;
   expect(await send('DELETE', seat)).toBe(403);
   expect(await send('PATCH', seat, { role: 'viewer' })).toBe(403);
+
+  expect(await reports()).toEqual([]);
+  const [own] = await rows(`user_apps?store_app_id=eq.${app.appleId}`);
+  const saved = await reportOf('Mine', { user_app_id: own?.id });
+  expect(await send('POST', '/rest/v1/reports', saved)).toBe(201);
+  expect(await reports()).toEqual([{ title: 'Mine' }]);
 });
 
 test('a viewer changes nothing and can leave', async () => {
@@ -108,6 +125,8 @@ test('a viewer changes nothing and can leave', async () => {
   await send('PATCH', `/rest/v1/user_apps?id=eq.${before[0]?.id}`, { app_name: 'Mine' });
   await send('DELETE', `/rest/v1/user_apps?id=eq.${before[0]?.id}`);
   expect(await rows('user_apps?order=id')).toEqual(before);
+  expect(await reports()).toHaveLength(2);
+  expect(await send('POST', '/rest/v1/reports', await reportOf('No'))).toBeGreaterThanOrEqual(400);
 
   await button('Leave workspace').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();

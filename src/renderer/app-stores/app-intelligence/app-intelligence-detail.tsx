@@ -10,6 +10,7 @@ import { LanguageChipsPreview } from '#renderer/data/language-chips.tsx';
 import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   formatBytes,
   formatCompact,
@@ -132,22 +133,25 @@ export function AppIntelligenceDetail({
     ),
   });
   return (
-    <QueryView
-      query={query}
-      loading={<ListingPlaceholder />}
-      failure="The store did not show this app"
-      className="m-6"
-    >
-      {() =>
-        app && (
-          <Detail
-            key={country}
-            {...{ app, appId, country, ads, onOpenApp }}
-            isApple={platform === 'apple'}
-          />
-        )
-      }
-    </QueryView>
+    <>
+      <Failure error={save.error} what="The report wasn't saved" className="mx-6 mt-4" />
+      <QueryView
+        query={query}
+        loading={<ListingPlaceholder />}
+        failure="The store did not show this app"
+        className="m-6"
+      >
+        {() =>
+          app && (
+            <Detail
+              key={country}
+              {...{ app, appId, country, ads, onOpenApp }}
+              isApple={platform === 'apple'}
+            />
+          )
+        }
+      </QueryView>
+    </>
   );
 }
 

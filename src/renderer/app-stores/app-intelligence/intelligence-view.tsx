@@ -10,6 +10,7 @@ import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/sto
 import { type StoreHit, StoreHitRow, storeIdOf } from '#renderer/data/store-hits.tsx';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -136,31 +137,34 @@ function FoundApps({
       empty={<EmptyState tone="plain" title={`The store finds nothing for "${settled}"`} />}
     >
       {(hits) => (
-        <ul aria-label="Search results">
-          {hits.map((hit) => (
-            <StoreHitRow
-              key={storeIdOf(hit)}
-              hit={hit}
-              action={
-                <span className="flex gap-2">
-                  {!saved.has(storeIdOf(hit)) && (
-                    <Button
-                      variant="ghost"
-                      size="sm"
-                      disabled={save.isPending}
-                      onClick={() => save.mutate(hit)}
-                    >
-                      Save
+        <>
+          <Failure error={save.error} what="The report wasn't saved" />
+          <ul aria-label="Search results">
+            {hits.map((hit) => (
+              <StoreHitRow
+                key={storeIdOf(hit)}
+                hit={hit}
+                action={
+                  <span className="flex gap-2">
+                    {!saved.has(storeIdOf(hit)) && (
+                      <Button
+                        variant="ghost"
+                        size="sm"
+                        disabled={save.isPending}
+                        onClick={() => save.mutate(hit)}
+                      >
+                        Save
+                      </Button>
+                    )}
+                    <Button variant="outline" size="sm" onClick={() => onOpenApp(storeIdOf(hit))}>
+                      Open
                     </Button>
-                  )}
-                  <Button variant="outline" size="sm" onClick={() => onOpenApp(storeIdOf(hit))}>
-                    Open
-                  </Button>
-                </span>
-              }
-            />
-          ))}
-        </ul>
+                  </span>
+                }
+              />
+            ))}
+          </ul>
+        </>
       )}
     </QueryView>
   );
