@@ -59,7 +59,7 @@ export default async function benchmark(): Promise<Figure[]> {
     setWebSupabaseClient(client);
     await db.exec(ACTIONS_SQL);
     const execute = async () => ({ success: true as const, externalId: 'ENG-7' });
-    PROVIDER_MAP.set('linear', { id: 'linear', execute });
+    PROVIDER_MAP.set('linear', { execute });
 
     const { data: waiting } = await client
       .from('cofounder_actions')

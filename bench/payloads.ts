@@ -128,7 +128,7 @@ async function measure(): Promise<Figure[]> {
     const read = () => ads.getKeywordIntelligencePayload({ level, days: 28 });
     figures.push(await quickest(`28 days of Apple Ads by ${level.replace('_', ' ')}`, read));
   }
-  const { getRoasWorkflowPayload } = await import('#main/datasets/apple-ads/roas-workflow.ts');
+  const { getRoasWorkflowPayload } = await import('#main/datasets/apple-ads/playbook.ts');
   const everything = { hasConnectedCredential: () => true };
   const playbook = await quickest('the Apple Ads playbook', async () => ({
     cacheAvailable: (await getRoasWorkflowPayload(everything, { days: 28 })).playbook.ready,

@@ -43,7 +43,7 @@ async function propose(row: object = {}): Promise<string> {
 }
 
 async function connect(row: object = {}) {
-  PROVIDER_MAP.set('linear', { id: 'linear', execute });
+  PROVIDER_MAP.set('linear', { execute });
   await client.from('cofounder_integrations').upsert(
     {
       owner_email: ownerEmail,
@@ -182,7 +182,7 @@ test('a newer text takes the place of one that failed, which could undo it', asy
     storeAccounts: async () => [],
     storeConnections: async () => [{ provider: 'app_store_connect', savedAt: null }],
   });
-  PROVIDER_MAP.set('asc_write', { id: 'asc_write', execute });
+  PROVIDER_MAP.set('asc_write', { execute });
   await decide(await propose(text('keywords', 'new')));
   expect(await decide(old)).toMatchObject({ ok: false, error: 'Action already superseded' });
   expect(await decide(other)).toMatchObject({ result: { status: 'applied' } });
@@ -214,7 +214,7 @@ test.each([
   ['cursor', 'queued'],
 ] as const)('a delegation to %s starts %s', async (provider, state) => {
   await connect({ provider });
-  PROVIDER_MAP.set(provider, { id: provider, execute });
+  PROVIDER_MAP.set(provider, { execute });
   const payload = { type: 'engineering_delegate', provider, title: 'Widget', brief: 'Build it.' };
   await decide(await propose({ action_type: payload.type, payload }));
   PROVIDER_MAP.delete(provider);

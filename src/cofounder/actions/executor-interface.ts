@@ -1,7 +1,6 @@
 /** What every executor of actions shares: its interface, its errors and the owner's stored credentials. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import type { ActionProviderId } from '#common/action-types.ts';
 import type { DelegationRunState } from '#common/delegation-runs.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
@@ -15,7 +14,6 @@ import { optional } from '#server/optional.ts';
  * it raises counts as a failure too.
  */
 export type ActionProvider = {
-  id: ActionProviderId;
   /**
    * `credentials` are the integration's, with the `ownerEmail`; `providerConfig` is its configuration,
    * with the action's `appId` and its own id as `actionId`.

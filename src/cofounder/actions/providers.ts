@@ -1,7 +1,6 @@
 /** Who carries out approved actions: one executor an integration. What isn't here is never proposed. */
 
-import type { ActionType } from '#common/action-schemas.ts';
-import { ACTION_TYPES_BY_PROVIDER, type ActionProviderId } from '#common/action-types.ts';
+import type { ActionProviderId } from '#common/action-types.ts';
 import type { ActionProvider } from './executor-interface.ts';
 import { AppleAdsWriteProvider } from './executors/apple-ads.ts';
 import { CursorProvider } from './executors/coding-agents/cursor.ts';
@@ -39,9 +38,4 @@ const PROVIDERS: Readonly<Record<ActionProviderId, ActionProvider>> = {
   openclaw: OpenClawProvider,
 };
 
-export const PROVIDER_MAP = new Map<string, ActionProvider>(
-  Object.values(PROVIDERS).map((provider) => [provider.id, provider]),
-);
-
-export const canBeCarriedOut = (type: ActionType): boolean =>
-  Object.values(PROVIDERS).some(({ id }) => ACTION_TYPES_BY_PROVIDER.get(id)?.includes(type));
+export const PROVIDER_MAP = new Map<string, ActionProvider>(Object.entries(PROVIDERS));

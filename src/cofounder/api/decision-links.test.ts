@@ -25,7 +25,7 @@ beforeEach(async () => {
   Object.assign(cofounder, { baseUrl: 'https://api.example', actionSigningSecret: 'secret' });
   execute.mockReset().mockResolvedValue({ success: true, externalId: 'LAN-7' });
   const linear = PROVIDER_MAP.get('linear');
-  PROVIDER_MAP.set('linear', { id: 'linear', execute });
+  PROVIDER_MAP.set('linear', { execute });
   return () => {
     Object.assign(cofounder, settings);
     if (linear) PROVIDER_MAP.set('linear', linear);

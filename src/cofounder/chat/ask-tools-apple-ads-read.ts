@@ -9,13 +9,14 @@ import { per } from '#common/per.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
-import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
-import { UNKNOWN_SEARCH_TERM } from '#integrations/apple-ads/report-rows.ts';
 import {
   getReviewCountryGate,
   getRoaspilotPlaybookStatus,
   getRoaspilotRecommendations,
-} from '#integrations/apple-ads/roaspilot-playbook.ts';
+} from '#integrations/apple-ads/playbook.ts';
+import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
+import { UNKNOWN_SEARCH_TERM } from '#integrations/apple-ads/report-rows.ts';
+import { hasSyncedCampaigns } from '#integrations/apple-ads/synced-campaigns.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
@@ -230,11 +231,12 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         'Whether everything is set up to know what Apple Search Ads earn: both accounts connected, Apple AdServices enabled in RevenueCat, the analysis ready.',
       inputSchema: z.object({}),
       execute: async () => {
-        const [{ connected }, revenueCat] = await Promise.all([
+        const [{ connected: isAppleAdsConnected }, isSynced, revenueCat] = await Promise.all([
           getAppleAdsCredentialStatus(ownerEmail),
+          hasSyncedCampaigns(ownerEmail),
           getAllRevenueCatCredentialsFull(ownerEmail),
         ]);
-        return getRoaspilotPlaybookStatus({ isAppleAdsConnected: connected, revenueCat });
+        return getRoaspilotPlaybookStatus({ isAppleAdsConnected, isSynced, revenueCat });
       },
     }),
 
@@ -261,6 +263,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           const appleId = appId && (await storeBuildsOf(ownerEmail, appId)).appleId;
           const { profitability, ...found } = await getRoaspilotRecommendations({
             credentials,
+            isSynced: await hasSyncedCampaigns(ownerEmail),
             revenueCat,
             appId: appleId,
             ...asked,

@@ -24,7 +24,6 @@ import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
 import { withBudgets } from '../actions/ad-budgets.ts';
 import { withLiveText } from '../actions/live-texts.ts';
-import { canBeCarriedOut } from '../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
 import { withTrueNames } from '../actions/true-names.ts';
 import { rights } from './tool-rights.ts';
@@ -32,8 +31,7 @@ import { rights } from './tool-rights.ts';
 /** By this name the turn finds what was queued. */
 const PROPOSE_ACTION_TOOL = 'propose_action';
 
-/** The owner is asked to approve only what this version can carry out. */
-const ChatProposalSchema = chatActionSchemaOf(CHAT_ACTION_TYPES.filter(canBeCarriedOut));
+const ChatProposalSchema = chatActionSchemaOf(CHAT_ACTION_TYPES);
 
 type ProposalAnswer =
   | {

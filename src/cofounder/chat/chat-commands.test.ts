@@ -19,7 +19,6 @@ const route = { ownerEmail, appId: '1' };
 const executed: string[] = [];
 const linear = PROVIDER_MAP.get('linear');
 PROVIDER_MAP.set('linear', {
-  id: 'linear',
   execute: async (action) => {
     executed.push((action as { title: string }).title);
     return { success: true, externalId: 'ENG-7' };

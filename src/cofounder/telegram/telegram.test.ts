@@ -194,7 +194,7 @@ test.each([
 test('a card decides its action once, and only in its own chat', async () => {
   const executed = vi.fn(async () => ({ success: true as const, externalId: 'ENG-7' }));
   const linear = PROVIDER_MAP.get('linear');
-  PROVIDER_MAP.set('linear', { id: 'linear', execute: executed });
+  PROVIDER_MAP.set('linear', { execute: executed });
   await client
     .from('cofounder_integrations')
     .insert({ owner_email: ownerEmail, provider: 'linear', enabled: true });

@@ -7,8 +7,8 @@ import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/a
 import { type AppleAdsService, startAppleAds } from '../../../demo/apple-ads.ts';
 import { adDay, adRevenue, campaignsOf, createCompany } from '../../../demo/company.ts';
 import { type RevenueCatService, startRevenueCat } from '../../../demo/revenuecat.ts';
+import { getRoaspilotPlaybookStatus, getRoaspilotRecommendations } from './playbook.ts';
 import { getAppleAdsProfitability } from './profitability.ts';
-import { getRoaspilotPlaybookStatus, getRoaspilotRecommendations } from './roaspilot-playbook.ts';
 
 const company = createCompany({ days: 20, apps: 2, countries: 3 });
 const window = { from: company.firstDay, to: company.lastDay };
@@ -94,6 +94,7 @@ test("without its project's key an app's revenue is unknown, and nothing of it i
 
   const { recommendations, failures, reviewGate } = await getRoaspilotRecommendations({
     ...accounts(0),
+    isSynced: true,
     appId: company.apps[0]?.appleId,
     minRating: 5,
   });
@@ -142,14 +143,18 @@ test('the revenue is found without a list of the segments', async () => {
 });
 
 test('the checklist knows what is missing', async () => {
-  const { revenueCat: projects } = accounts(0, 1);
-  expect(
-    await getRoaspilotPlaybookStatus({ isAppleAdsConnected: true, revenueCat: projects }),
-  ).toMatchObject({ ready: true });
-  const none = await getRoaspilotPlaybookStatus({ isAppleAdsConnected: true, revenueCat: [] });
+  const ads = { isAppleAdsConnected: true, isSynced: true };
+  const both = { ...ads, revenueCat: accounts(0, 1).revenueCat };
+  expect(await getRoaspilotPlaybookStatus(both)).toMatchObject({ ready: true });
+  // The page under Ads Intelligence says the same.
+  expect(await getRoaspilotPlaybookStatus({ ...both, isSynced: false })).toMatchObject({
+    ready: false,
+  });
+  const none = await getRoaspilotPlaybookStatus({ ...ads, revenueCat: [] });
   expect(none.steps.map(({ status }) => status)).toEqual([
     'incomplete',
     'incomplete',
+    'complete',
     'complete',
     'incomplete',
   ]);

@@ -35,6 +35,16 @@ export async function resolveCampaignId(
   };
 }
 
+/** Whether a sync has ever brought what the owner's ads cost. */
+export async function hasSyncedCampaigns(ownerEmail: string): Promise<boolean> {
+  const { data } = await supabase
+    .from('apple_ads_campaign_daily_metrics')
+    .select('campaign_id')
+    .eq('owner_email', ownerEmail)
+    .limit(1);
+  return data.length > 0;
+}
+
 /** Of a campaign's budget and bids. */
 export async function resolveCampaignCurrency(
   ownerEmail: string,

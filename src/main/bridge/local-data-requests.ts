@@ -2,7 +2,7 @@
 
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
-import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/roas-workflow.ts';
+import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/playbook.ts';
 import {
   getGooglePlayAnalyticsPayload,
   getPlayVitalsPayload,

@@ -8,8 +8,7 @@ export const HEAVY_READS = {
     (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
-  roasFigures: async () =>
-    (await import('#main/datasets/apple-ads/roas-workflow.ts')).readRoasFigures,
+  roasFigures: async () => (await import('#main/datasets/apple-ads/playbook.ts')).readRoasFigures,
   revenueCatPage: async () =>
     (await import('#main/datasets/revenuecat/revenue.ts')).getRevenueCatPage,
   subscriptions: async () =>

@@ -65,7 +65,7 @@ test('the co-founder answers its owner while it runs, and nobody else', async ()
     await wait(300);
     return { success: true, externalId: 'ENG-3' } as const;
   });
-  PROVIDER_MAP.set('linear', { id: 'linear', execute });
+  PROVIDER_MAP.set('linear', { execute });
   await first.db.exec(`
     insert into cofounder_integrations (owner_email, provider) values ('ida@example.com', 'linear');
     insert into cofounder_actions (owner_email, app_id, fingerprint, action_type, payload)

@@ -17,7 +17,6 @@ import {
 import { type ActionExecutionResult, type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const AppleAdsWriteProvider: ActionProvider = {
-  id: 'apple_search_ads',
   async execute(action, { ownerEmail: owner }) {
     const isOurs =
       action.type === 'asa_campaign_update' ||

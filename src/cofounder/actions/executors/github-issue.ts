@@ -7,7 +7,6 @@ import { githubTokenOf } from '../github-app/access-token.ts';
 import { resolveGithubExecution } from '../github-app/execution.ts';
 
 export const GitHubProvider: ActionProvider = {
-  id: 'github',
   async execute(action, credentials, providerConfig) {
     if (action.type !== 'github_issue') {
       return refusal(`GitHubProvider does not handle action type: ${action.type}`);

@@ -10,7 +10,6 @@ const PRIORITY_MAP: Readonly<Record<string, number>> = { urgent: 1, high: 2, med
 const RECONNECT = 'reconnect from /dashboard/co-founder/integrations';
 
 export const LinearProvider: ActionProvider = {
-  id: 'linear',
   async execute(action, { ownerEmail, ...stored }, { teamId, projectId, actionId }) {
     if (action.type !== 'linear_issue') {
       return refusal(`LinearProvider does not handle action type: ${action.type}`);

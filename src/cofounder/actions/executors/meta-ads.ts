@@ -8,7 +8,6 @@ import {
 import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const MetaAdsWriteProvider: ActionProvider = {
-  id: 'meta_ads',
   async execute(action, { ownerEmail: owner }) {
     if (action.type !== 'meta_campaign_update') {
       return refusal(`MetaAdsWriteProvider does not handle action type: ${action.type}`);

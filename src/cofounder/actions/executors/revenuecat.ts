@@ -9,7 +9,6 @@ import { listOfferings } from '#integrations/revenuecat/offerings.ts';
 import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const RevenueCatProvider: ActionProvider = {
-  id: 'revenuecat',
   async execute(action, { ownerEmail }) {
     if (action.type !== 'revenuecat_experiment') {
       return refusal(`RevenueCatProvider does not handle action type: ${action.type}`);

@@ -25,7 +25,6 @@ import { type ActionExecutionResult, type ActionProvider, refusal } from '../exe
 import { GOOGLE_PLAY_TEXT } from '../live-texts.ts';
 
 export const AscWriteProvider: ActionProvider = {
-  id: 'asc_write',
   async execute(action, { ownerEmail: owner }, { appId: app }) {
     if (!owner) return refusal('AscWrite: missing ownerEmail');
     const ownerEmail = String(owner);
@@ -98,7 +97,6 @@ async function writeOrDraft(
 }
 
 export const GooglePlayWriteProvider: ActionProvider = {
-  id: 'google_play_write',
   async execute(action, { ownerEmail: owner }, { appId }) {
     if (action.type !== 'google_play_metadata_update') {
       return refusal(`GooglePlayWriteProvider does not handle action type: ${action.type}`);

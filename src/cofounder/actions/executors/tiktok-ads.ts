@@ -11,7 +11,6 @@ import {
 import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const TikTokAdsWriteProvider: ActionProvider = {
-  id: 'tiktok_ads',
   async execute(action, { ownerEmail: owner }) {
     if (action.type !== 'tiktok_campaign_update') {
       return refusal(`TikTokAdsWriteProvider does not handle action type: ${action.type}`);

@@ -10,7 +10,6 @@ import { nextEpisodeNumber } from '../creator-story.ts';
 import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const UgcProvider: ActionProvider = {
-  id: 'ugc',
   async execute(action, credentials) {
     if (action.type !== 'ugc_clip') {
       return refusal(`UgcProvider does not handle action type: ${action.type}`);

@@ -9,7 +9,6 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { type ActionProvider, refusal } from '../executor-interface.ts';
 
 export const EmailLifecycleProvider: ActionProvider = {
-  id: 'email',
   async execute(action, credentials, { appId }) {
     if (action.type !== 'lifecycle_campaign') {
       return refusal(`EmailLifecycleProvider does not handle action type: ${action.type}`);

@@ -15,7 +15,6 @@ const MAX_NAME_CHARS = 100;
 const MAX_ERROR_CHARS = 300;
 
 export const CursorProvider: ActionProvider = {
-  id: 'cursor',
   async execute(action, credentials, { repoContext, appId, defaultBranch, model }) {
     assertTaskFor('cursor', action);
     const key = keyOf(credentials);

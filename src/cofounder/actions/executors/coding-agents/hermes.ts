@@ -23,7 +23,6 @@ const gatewayOf = (credentials: LooseRecord, config: LooseRecord): Gateway => ({
 });
 
 export const HermesProvider: ActionProvider = {
-  id: 'hermes',
   async execute(action, credentials, config) {
     assertTaskFor('hermes', action);
     const gateway = gatewayOf(credentials, config);

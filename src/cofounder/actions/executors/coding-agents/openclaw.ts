@@ -25,7 +25,6 @@ const hookOf = ({ hooksPath }: LooseRecord): string => {
 };
 
 export const OpenClawProvider: ActionProvider = {
-  id: 'openclaw',
   async execute(action, credentials, config) {
     assertTaskFor('openclaw', action);
     const { repoContext, appId } = config;

@@ -24,7 +24,6 @@ const MAX_TEXT_CHARS = 1000;
 const MAX_TEXTS = 100;
 
 export const NotionProvider: ActionProvider = {
-  id: 'notion',
   async execute(action, { token, accessToken }, { databaseId }) {
     if (action.type !== 'notion_page') {
       return refusal(`NotionProvider does not handle: ${action.type}`);

@@ -35,7 +35,6 @@ const MAX_DESCRIPTION_CHARS = 500;
 const MAX_PROPOSED_CHARS = 1200;
 
 export const SlackProvider: ActionProvider = {
-  id: 'slack',
   async execute(action, { webhookUrl, botToken, channelId }, { defaultChannel }) {
     if (action.type !== 'slack_summary') {
       return refusal(`SlackProvider does not handle action type: ${action.type}`);

@@ -13,7 +13,6 @@ import {
 const REPORT_TIMEOUT_MS = 15_000;
 
 export const WebhookProvider: ActionProvider = {
-  id: 'webhook',
   async execute(action, { url, secret }, config) {
     if (action.type !== 'webhook_post') {
       return refusal(`WebhookProvider does not handle: ${action.type}`);

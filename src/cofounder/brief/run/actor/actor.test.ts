@@ -27,7 +27,7 @@ beforeEach(async () => {
   await clear();
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   execute.mockReset().mockResolvedValue({ success: true, externalId: 'LAN-7' });
-  PROVIDER_MAP.set('linear', { id: 'linear', execute });
+  PROVIDER_MAP.set('linear', { execute });
   await client
     .from('cofounder_integrations')
     .insert({ owner_email: ownerEmail, provider: 'linear' });

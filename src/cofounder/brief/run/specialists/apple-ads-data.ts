@@ -3,8 +3,9 @@
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
+import { getRoaspilotRecommendations } from '#integrations/apple-ads/playbook.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
-import { getRoaspilotRecommendations } from '#integrations/apple-ads/roaspilot-playbook.ts';
+import { hasSyncedCampaigns } from '#integrations/apple-ads/synced-campaigns.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -78,8 +79,9 @@ async function ofApp<Row extends { campaign_id: string | null }>(
 
 /** Null where Apple Ads or the revenue isn't known. */
 export async function readAppleAdsReturns({ ownerEmail, storeAppId }: BriefedListing) {
-  const [account, revenueCat] = await Promise.all([
+  const [account, isSynced, revenueCat] = await Promise.all([
     getAppleAdsCredentialsFull(ownerEmail),
+    hasSyncedCampaigns(ownerEmail),
     getAllRevenueCatCredentialsFull(ownerEmail),
   ]);
   if (!account || revenueCat.length === 0) return null;
@@ -89,7 +91,7 @@ export async function readAppleAdsReturns({ ownerEmail, storeAppId }: BriefedLis
   const [byCampaign, byCountry, playbook] = await Promise.all([
     returnsBy('campaign'),
     optional('what Apple Ads earn by country', null, returnsBy('country')),
-    getRoaspilotRecommendations({ credentials, revenueCat, appId: storeAppId }),
+    getRoaspilotRecommendations({ credentials, isSynced, revenueCat, appId: storeAppId }),
   ]);
   return {
     campaigns: byCampaign.rows

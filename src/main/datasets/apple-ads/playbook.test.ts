@@ -15,7 +15,7 @@ const { rememberAppBundles, rememberProjectBundles } = await import(
 );
 const { revenueCatDb } = await import('#main/datasets/revenuecat/tables.ts');
 const { appleAdsDb } = await import('./tables.ts');
-const { getRoasWorkflowPayload } = await import('./roas-workflow.ts');
+const { getRoasWorkflowPayload } = await import('./playbook.ts');
 
 const window = { from: '2026-01-01', to: '2026-01-31' };
 const read = (connected: readonly string[], query = {}) =>

@@ -1,15 +1,11 @@
 /** The Apple Ads playbook for the agent: scale what pays, stop what doesn't, mind where the app is disliked. */
 
 import {
-  byPriority,
-  insightRecommendations,
   type PlaybookRecommendation,
   type PlaybookStatus,
-  type PlaybookStep,
+  playbookStatusOf,
   type ReviewCountryGate,
-  reviewGateRecommendations,
-  setupRecommendations,
-  wholeAmount,
+  recommendationsOf,
 } from '#common/ads-playbook.ts';
 import { counted } from '#common/counted.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -34,6 +30,8 @@ const log = createLogger('roaspilot');
 
 type Accounts = {
   isAppleAdsConnected: boolean;
+  /** Whether a sync has brought what the ads cost. */
+  isSynced: boolean;
   /** One a project. */
   revenueCat: readonly RevenueCatCredentials[];
 };
@@ -41,89 +39,27 @@ type Accounts = {
 /** What RevenueCat doesn't answer becomes a warning. */
 export async function getRoaspilotPlaybookStatus({
   isAppleAdsConnected,
+  isSynced,
   revenueCat,
 }: Accounts): Promise<PlaybookStatus> {
-  const revenueCatConnected = revenueCat.length > 0;
-  const attribution = await attributionStep(revenueCat);
-  const appleAdsAttributionEnabled = attribution.status === 'complete';
-  const areConnected = isAppleAdsConnected && revenueCatConnected;
-  const profitabilityAvailable = areConnected && appleAdsAttributionEnabled;
-  const steps: PlaybookStep[] = [
-    {
-      id: 'revenuecat',
-      title: 'Connect RevenueCat',
-      ...(revenueCatConnected
-        ? { status: 'complete', detail: 'RevenueCat secret key is saved in Orvanta.' }
-        : {
-            status: 'incomplete',
-            detail: 'Add your RevenueCat secret API key in Settings → Connections.',
-          }),
-    },
-    { id: 'apple_adservices', title: 'Enable Apple AdServices in RevenueCat', ...attribution },
-    {
-      id: 'apple_search_ads',
-      title: 'Connect Apple Search Ads',
-      ...(isAppleAdsConnected
-        ? { status: 'complete', detail: 'Apple Search Ads API credentials are connected.' }
-        : {
-            status: 'incomplete',
-            detail: 'Add Apple Search Ads API credentials in Settings → Connections.',
-          }),
-    },
-    {
-      id: 'profitability',
-      title: 'ROAS analysis ready',
-      ...(profitabilityAvailable
-        ? {
-            status: 'complete',
-            detail: 'Orvanta can join Apple Ads spend with RevenueCat revenue.',
-          }
-        : {
-            status: areConnected ? 'warning' : 'incomplete',
-            detail:
-              'Connect both integrations and enable Apple AdServices attribution to unlock ROAS.',
-          }),
-    },
-  ];
-  return {
-    ready: steps.every(({ status }) => status === 'complete'),
+  return playbookStatusOf({
     appleSearchAdsConnected: isAppleAdsConnected,
-    revenueCatConnected,
-    appleAdsAttributionEnabled,
-    profitabilityAvailable,
-    steps,
-  };
+    revenueCatConnected: revenueCat.length > 0,
+    hasAttribution: await isAttributed(revenueCat),
+    isSynced,
+  });
 }
 
 const CHECKED_CUSTOMERS = 30;
 
-async function attributionStep(
-  projects: readonly RevenueCatCredentials[],
-): Promise<Pick<PlaybookStep, 'status' | 'detail'>> {
-  if (projects.length === 0) {
-    const detail = 'In RevenueCat → Integrations, enable Apple AdServices (3 clicks).';
-    return { status: 'incomplete', detail };
-  }
+/** Null where none of the projects says yes, and not all could be asked. */
+async function isAttributed(projects: readonly RevenueCatCredentials[]): Promise<boolean | null> {
   const checks = await Promise.allSettled(projects.map(hasAttribution));
-  if (checks.some((check) => check.status === 'fulfilled' && check.value)) {
-    return {
-      status: 'complete',
-      detail: 'RevenueCat exposes Apple Search Ads attribution segments or customer attributes.',
-    };
-  }
+  if (checks.some((check) => check.status === 'fulfilled' && check.value)) return true;
   const failure = checks.find((check) => check.status === 'rejected');
-  if (!failure) {
-    return {
-      status: 'warning',
-      detail:
-        'No Apple Search Ads attribution detected yet. Enable Apple AdServices in RevenueCat Integrations and wait for installs.',
-    };
-  }
+  if (!failure) return false;
   log.warn('the attribution of RevenueCat could not be checked', failure.reason);
-  return {
-    status: 'warning',
-    detail: 'Could not verify RevenueCat Apple Search Ads attribution. Check your RC API key.',
-  };
+  return null;
 }
 
 /** Customers are asked only where the charts don't say it. */
@@ -180,7 +116,7 @@ type RoaspilotRecommendations = {
   failures: string[];
 };
 
-type RecommendationsRequest = {
+type RecommendationsRequest = Pick<Accounts, 'isSynced'> & {
   credentials: AppleAdsCredentials;
   revenueCat: readonly RevenueCatCredentials[];
   /** The App Store's; without it there is no gate. */
@@ -197,6 +133,7 @@ const SHOWN_SOURCES = 5;
 
 export async function getRoaspilotRecommendations({
   credentials,
+  isSynced,
   revenueCat,
   appId,
   minRating,
@@ -217,7 +154,7 @@ export async function getRoaspilotRecommendations({
   const asked = { credentials, revenueCat, level, country, days, minSpend };
   const hasRevenue = revenueCat.length > 0;
   const [playbook, profitability, attribution, reviewGate] = await Promise.all([
-    getRoaspilotPlaybookStatus({ isAppleAdsConnected: true, revenueCat }),
+    getRoaspilotPlaybookStatus({ isAppleAdsConnected: true, isSynced, revenueCat }),
     hasRevenue ? unlessFailed('Profitability', getAppleAdsProfitability(asked)) : null,
     hasRevenue ? unlessFailed('Attribution', attributionOf(revenueCat)) : null,
     appId
@@ -227,27 +164,19 @@ export async function getRoaspilotRecommendations({
         )
       : null,
   ]);
-  const currency = profitability?.currency ?? 'USD';
   return {
     playbook,
     profitability,
     attribution,
     reviewGate,
-    recommendations: byPriority([
-      ...setupRecommendations(playbook.steps),
-      ...insightRecommendations(profitability?.insights ?? [], level, {
-        scale: ({ name, roas, spend, installs }) => ({
-          title: `Scale: ${name}`,
-          detail: `ROAS ${roas?.toFixed(2) ?? '—'}x with ${wholeAmount(spend, currency)} spend and ${installs} installs.`,
-        }),
-        wasting_spend: ({ name, roas, spend }) => ({
-          title: `Kill or bid down: ${name}`,
-          detail: `Spent ${wholeAmount(spend, currency)} with weak ROAS (${roas?.toFixed(2) ?? '0'}x) or zero installs.`,
-        }),
-      }),
-      ...sourceRecommendations(attribution),
-      ...reviewGateRecommendations(reviewGate),
-    ]),
+    recommendations: recommendationsOf({
+      steps: playbook.steps,
+      insights: profitability?.insights ?? [],
+      level,
+      currency: profitability?.currency ?? 'USD',
+      reviewGate,
+      further: sourceRecommendations(attribution),
+    }),
     failures,
   };
 }

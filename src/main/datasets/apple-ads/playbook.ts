@@ -6,13 +6,9 @@ import type {
   RoasWorkflowQuery,
 } from '#bridge/revenue.ts';
 import {
-  byPriority,
-  insightRecommendations,
-  type PlaybookStep,
+  playbookStatusOf,
   type ReviewCountryGate,
-  reviewGateRecommendations,
-  setupRecommendations,
-  wholeAmount,
+  recommendationsOf,
 } from '#common/ads-playbook.ts';
 import { countryCodes } from '#integrations/apple-ads/report-rows.ts';
 import { reviewCountryGate } from '#integrations/apple-ads/review-gate.ts';
@@ -34,7 +30,7 @@ type RoasFigures = Pick<KeywordIntelligencePayload, 'insights' | 'level' | 'curr
 
 const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false, campaigns: null };
 
-/** All that the workflow reads of the store. */
+/** All that the playbook reads of the store. */
 export function readRoasFigures(query: RoasWorkflowQuery): RoasFigures {
   const appId = query.appId?.trim();
   const stored = readStore('monetization', (store) => ({
@@ -64,14 +60,12 @@ export async function getRoasWorkflowPayload(
   const appleSearchAdsConnected = database.hasConnectedCredential('apple_search_ads');
   const revenueCatConnected = database.hasConnectedCredential('revenuecat');
   const { hasAppleAdsCache, hasAttribution, ...figures } = await read(query);
-  const state = {
+  const playbook = playbookStatusOf({
     appleSearchAdsConnected,
     revenueCatConnected,
-    appleAdsAttributionEnabled: hasAttribution,
-    profitabilityAvailable:
-      appleSearchAdsConnected && revenueCatConnected && hasAppleAdsCache && hasAttribution,
-  };
-  const steps = stepsOf({ ...state, hasAppleAdsCache });
+    hasAttribution,
+    isSynced: hasAppleAdsCache,
+  });
 
   const { insights, level, currency, campaigns, profits, attribution } = figures;
   const appId = query.appId?.trim();
@@ -80,21 +74,14 @@ export async function getRoasWorkflowPayload(
       ? await gateOf({ appId, campaigns, profits, minRating: query.minRating })
       : null;
   return {
-    playbook: { ...state, ready: steps.every(({ status }) => status === 'complete'), steps },
-    recommendations: byPriority([
-      ...setupRecommendations(steps),
-      ...insightRecommendations(insights, level, {
-        scale: ({ name, roas, spend }) => ({
-          title: `Scale: ${name}`,
-          detail: `ROAS ${roas?.toFixed(2) ?? '—'}x with ${wholeAmount(spend, currency)} spend.`,
-        }),
-        wasting_spend: ({ name, roas, spend }) => ({
-          title: `Pause or bid down: ${name}`,
-          detail: `Spent ${wholeAmount(spend, currency)} with weak ROAS (${roas?.toFixed(2) ?? '0'}x).`,
-        }),
-      }),
-      ...reviewGateRecommendations(reviewGate),
-    ]),
+    playbook,
+    recommendations: recommendationsOf({
+      steps: playbook.steps,
+      insights,
+      level,
+      currency,
+      reviewGate,
+    }),
     reviewGate,
     attribution,
     source: 'local',
@@ -134,72 +121,6 @@ function attributionOf(
     rows,
   };
 }
-
-type State = {
-  appleSearchAdsConnected: boolean;
-  revenueCatConnected: boolean;
-  appleAdsAttributionEnabled: boolean;
-  profitabilityAvailable: boolean;
-  hasAppleAdsCache: boolean;
-};
-
-function stepsOf(state: State): PlaybookStep[] {
-  const { appleSearchAdsConnected, revenueCatConnected } = state;
-  return [
-    step('revenuecat', 'Connect RevenueCat', revenueCatConnected, {
-      done: 'RevenueCat secret key is saved locally.',
-      open: 'Add your RevenueCat secret API key in Settings → Connections.',
-    }),
-    step(
-      'apple_adservices',
-      'Enable Apple AdServices in RevenueCat',
-      state.appleAdsAttributionEnabled,
-      {
-        done: 'Local cache includes Apple Search Ads revenue segments.',
-        open: 'Enable Apple AdServices in RevenueCat, then run a RevenueCat sync.',
-      },
-      revenueCatConnected,
-    ),
-    step('apple_search_ads', 'Connect Apple Search Ads', appleSearchAdsConnected, {
-      done: 'Apple Search Ads API credentials are saved locally.',
-      open: 'Add Apple Search Ads credentials in Settings → Connections.',
-    }),
-    step(
-      'local_sync',
-      'Sync local ads data',
-      state.hasAppleAdsCache,
-      {
-        done: 'Apple Ads metrics are available in the local connector cache.',
-        open: 'Run Apple Search Ads sync from Settings → Sync.',
-      },
-      appleSearchAdsConnected,
-    ),
-    step(
-      'profitability',
-      'ROAS analysis ready',
-      state.profitabilityAvailable,
-      {
-        done: 'Orvanta can join local Apple Ads spend with RevenueCat revenue.',
-        open: 'Connect both integrations and sync data to unlock ROAS.',
-      },
-      appleSearchAdsConnected && revenueCatConnected,
-    ),
-  ];
-}
-
-/** One whose ground is laid is a warning until it is complete. */
-const step = (
-  id: string,
-  title: string,
-  isComplete: boolean,
-  { done, open }: { done: string; open: string },
-  isPrepared = false,
-): PlaybookStep => ({
-  id,
-  title,
-  status: isComplete ? 'complete' : isPrepared ? 'warning' : 'incomplete',
-  detail: isComplete ? done : open,
-});
 
 type StoredCampaign = {
   name: string;
