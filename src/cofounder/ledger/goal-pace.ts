@@ -1,6 +1,7 @@
 /** Whether a goal will be reached in time, and what prompts are told of it. */
 
 import type { Goal, GoalPace } from '#common/api/ledger.ts';
+import { per } from '#common/per.ts';
 import { DAY_MS } from '#common/times.ts';
 
 /** Before that a projection would be a guess. */
@@ -11,19 +12,29 @@ const REVENUE_METRIC = /mrr|revenue|proceeds|\barr\b/i;
 
 type Paced = Pick<
   Goal,
-  'targetValue' | 'baselineValue' | 'currentValue' | 'deadline' | 'createdAt'
+  'metric' | 'targetValue' | 'baselineValue' | 'currentValue' | 'deadline' | 'createdAt'
 >;
+
+/** Downloads add up from the goal's first day on; the others were at some level by then, which is no progress. */
+export const baselineOf = ({
+  metric,
+  baselineValue,
+  currentValue,
+}: Pick<Paced, 'metric' | 'baselineValue' | 'currentValue'>): number | null =>
+  baselineValue ?? (metric === 'downloads' ? null : currentValue);
 
 /** Null for a deadline that wasn't after the goal's beginning. */
 export function computeGoalPace(goal: Paced, now = Date.now()): GoalPace | null {
   const created = Date.parse(goal.createdAt);
   const due = Date.parse(`${goal.deadline}T00:00:00Z`);
   if (due <= created) return null;
-  const base = goal.baselineValue ?? 0;
+  const base = baselineOf(goal) ?? 0;
   const current = goal.currentValue ?? base;
   const span = goal.targetValue - base;
   const timeFraction = Math.min(Math.max((now - created) / (due - created), 0), 1.5);
-  const progressFraction = span === 0 ? 1 : (current - base) / span;
+  // A target that was reached at the beginning is measured as a whole.
+  const progressFraction =
+    span > 0 ? (current - base) / span : (per(current, goal.targetValue) ?? 1);
   const hasBegun = timeFraction > LEAST_TIME_FRACTION;
   const ratePerMs = (current - base) / (now - created);
   const reachedAt = now + (goal.targetValue - current) / ratePerMs;

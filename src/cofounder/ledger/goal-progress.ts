@@ -14,7 +14,7 @@ import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.t
 import { buildsOf } from '#server/product-groups.ts';
 import { recordSignal } from '../automation/signals.ts';
 import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
-import { computeGoalPace } from './goal-pace.ts';
+import { baselineOf, computeGoalPace } from './goal-pace.ts';
 import { listGoals } from './goals.ts';
 
 type Health = Pick<DailyReport, 'health'>;
@@ -34,7 +34,10 @@ export async function recordGoalProgress({
   const apps = await loadOwnerApps(ownerEmail);
   for (const goal of goals) {
     const value = await presentValueOf(goal, apps, report);
-    if (value !== null) await keepProgress({ ...goal, currentValue: value }, appId);
+    if (value === null) continue;
+    // The first value that was measured is what a level began with.
+    const baselineValue = baselineOf({ ...goal, currentValue: goal.currentValue ?? value });
+    await keepProgress({ ...goal, baselineValue, currentValue: value }, appId);
   }
 }
 
@@ -167,6 +170,7 @@ async function keepProgress(goal: Goal, briefedAppId: string): Promise<void> {
   await supabase
     .from('cofounder_goals')
     .update({
+      baseline_value: goal.baselineValue,
       current_value: goal.currentValue,
       off_track: isOffTrack,
       last_progress_at: now,

@@ -30,6 +30,7 @@ const userId = '3f1c6a52-8a2e-4d1f-9d55-0a3c5b7e9f10';
 
 const created = Date.parse('2026-01-01T00:00:00Z');
 const goal = {
+  metric: 'mrr' as const,
   createdAt: new Date(created).toISOString(),
   deadline: '2026-04-11',
   baselineValue: 100,
@@ -55,6 +56,27 @@ test.each([
   ],
 ] as const)('the pace of a goal: %s', (_, days, currentValue, pace) => {
   expect(computeGoalPace({ ...goal, currentValue }, created + days * DAY_MS)).toMatchObject(pace);
+});
+
+test('what was there at the beginning is no progress towards a higher level', async () => {
+  const begun = { ...goal, baselineValue: null, currentValue: 200 };
+  const later = created + 50 * DAY_MS;
+  expect(computeGoalPace(begun, later)).toMatchObject({ progressFraction: 0, onTrack: false });
+  expect(computeGoalPace({ ...begun, metric: 'downloads' }, later)).toMatchObject({
+    onTrack: true,
+    projectedValue: 400,
+  });
+  expect(computeGoalPace({ ...begun, currentValue: 330 }, later)).toMatchObject({
+    progressFraction: 1.1,
+    onTrack: true,
+  });
+
+  const aim = { ownerEmail, targetValue: 1000, deadline: isoDaysAgo(-90) } as const;
+  await createGoal({ ...aim, scope: 'app', appId: '1', metric: 'revenue' });
+  for (const revenueLast7d of [400, 550]) {
+    await recordGoalProgress({ ownerEmail, appId: '1', report: { health: { revenueLast7d } } });
+  }
+  expect(await listGoals(ownerEmail)).toMatchObject([{ baselineValue: 400, currentValue: 550 }]);
 });
 
 test('a deadline before the beginning has no pace', () => {
@@ -107,7 +129,7 @@ test('a briefing brings the goals’ values, and tells once of one that falls be
   const goals = [
     { scope: 'app', appId: '1', metric: 'downloads' },
     { scope: 'portfolio', metric: 'downloads' },
-    { scope: 'app', appId: '1', metric: 'revenue' },
+    { scope: 'app', appId: '1', metric: 'revenue', baselineValue: 0 },
     { scope: 'portfolio', metric: 'revenue' },
   ] as const;
   for (const one of goals) await createGoal({ ...aim, ...one });
