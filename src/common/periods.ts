@@ -49,6 +49,10 @@ export const isOfNewestDays = ({ from, to, ago }: PeriodQuery): boolean => !from
 /** A source that is further behind the newest one would hold back all the others. */
 export const MAX_DAYS_BEHIND = 3;
 
+/** One that is further behind has stopped: its days aren't those of the others. */
+export const keepsUp = (to: string, newest: string): boolean =>
+  addDays(to, MAX_DAYS_BEHIND) >= newest;
+
 const earlier = (one: string, other: string) => (one < other ? one : other);
 const later = (one: string, other: string) => (one > other ? one : other);
 
@@ -121,7 +125,7 @@ export function commonDays<Name extends string>(
   const all = Object.entries(sources) as [Name, DayWindow | null][];
   const newest = all.map(([, known]) => known?.to ?? '').reduce(later, '');
   const isCurrent = (known: DayWindow | null): known is DayWindow =>
-    known !== null && addDays(known.to, MAX_DAYS_BEHIND) >= newest;
+    known !== null && keepsUp(known.to, newest);
   const [first = null, ...others] = all.map(([, known]) => known).filter(isCurrent);
   return {
     known: others.reduce((shared, known) => shared && overlapOf(shared, known), first),

@@ -71,7 +71,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
           appId,
           ...days,
           covers,
-          ...summarizeSubscriptionDays(data, days.from),
+          ...summarizeSubscriptionDays(data, days.from, missing),
           ...(gaps && { missing: gaps }),
           ...elsewhere,
         };

@@ -1,6 +1,7 @@
 /** An app's subscription business over some days. */
 
 import { monthlyChurnPct } from '#common/churn.ts';
+import type { MissingDays } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   averageChurn,
@@ -9,7 +10,11 @@ import {
 } from '#integrations/app-store-connect/subscription-totals.ts';
 
 /** The rows come newest first, and end with the day before the first. */
-export function summarizeSubscriptionDays(all: readonly SubscriptionDay[], first: string) {
+export function summarizeSubscriptionDays(
+  all: readonly SubscriptionDay[],
+  first: string,
+  missing: readonly MissingDays[] = [],
+) {
   const rows = all.filter(({ metric_date: day }) => day >= first);
   const [newest] = rows;
   if (!newest) {
@@ -18,7 +23,7 @@ export function summarizeSubscriptionDays(all: readonly SubscriptionDay[], first
       series: [],
     };
   }
-  const { netSubscribers, ...totals } = subscriptionTotals(all, first);
+  const { netSubscribers, ...totals } = subscriptionTotals(all, first, missing);
   // A day whose exchange rates could not be had has counts only.
   const priced = rows.find(({ mrr_usd }) => mrr_usd !== null);
   return {

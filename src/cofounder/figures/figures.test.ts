@@ -175,6 +175,23 @@ test('Google Play: figures that have stopped are those of their last week, and n
   expect((await getGooglePlayFigures(app)).metrics).toMatchObject({
     ...{ revenue7d: 0, revenueTracked: true, revenueUntrackedReason: null },
   });
+
+  // Beside installs of this week, sales of an earlier one are none of it.
+  await client
+    .from('google_play_daily_metrics')
+    .insert(daysOf(ages(3, 17), () => ({ ...of, installs: 10 })));
+  const unknown = { revenue7d: null, revenue30d: null, revenueWeek: null, revenueTracked: false };
+  expect((await getGooglePlayFigures(app)).metrics).toMatchObject({
+    ...{ ...unknown, downloads7d: 70, salesEndedOn: null },
+    revenueUntrackedReason: expect.stringContaining(`are of ${isoDaysAgo(22)}`),
+  });
+  await client.from('missing_days').insert({
+    ...{ user_id: userId, app_id: '', metric_date: isoDaysAgo(9) },
+    source_table: 'google_play_sales',
+  });
+  expect((await getGooglePlayFigures(app)).metrics).toMatchObject({
+    ...{ ...unknown, salesEndedOn: isoDaysAgo(22) },
+  });
 });
 
 test('visits and where they come from', async () => {

@@ -1,6 +1,7 @@
 /** What an app has sold on Google Play and how often it was seen there. */
 
-import { googlePlayFigures } from '#common/google-play-figures.ts';
+import { googlePlayFigures, PLAY_SALES } from '#common/google-play-figures.ts';
+import { keepsUp } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';
@@ -13,6 +14,8 @@ export type GooglePlayMetrics = StoreMetrics & {
   revenueTracked: boolean;
   /** Where it wasn't. */
   revenueUntrackedReason: string | null;
+  /** The last day of sales where later ones could not be read. */
+  salesEndedOn?: string | null;
   /** What subscribers were charged, before Google's share. */
   playSubscriptionRevenue30d: number | null;
   /** Of the newest days of which both are known. */
@@ -27,12 +30,17 @@ export async function getGooglePlayFigures(
 ): Promise<{ metrics: GooglePlayMetrics | null; analytics: StoreVisits | null }> {
   const days = await readGooglePlayDays(app, MONTH);
   const [week, month] = [googlePlayFigures(days, 7), googlePlayFigures(days, MONTH)];
+  const { installs, revenue } = week;
+  // Beside the installs of this week, the sales of an earlier one would pass for this one's.
+  const lastSale = installs && revenue && !keepsUp(revenue.to, installs.to) ? revenue.to : null;
+  const unread = days.missing.find(({ table }) => table === PLAY_SALES)?.days ?? [];
+  const revenueTracked = revenue !== null && !lastSale;
   const metrics = storeMetricsOf({
-    week: { downloads: week.installs, revenue: week.revenue },
-    month: { downloads: month.installs, revenue: month.revenue },
+    week: { downloads: installs, revenue: revenueTracked ? revenue : null },
+    month: { downloads: month.installs, revenue: revenueTracked ? month.revenue : null },
   });
-  const perInstall = week.revenue_per_install;
-  const revenueTracked = week.revenue !== null;
+  const perInstall = revenueTracked ? week.revenue_per_install : null;
+  const paidBySubscribers = revenueTracked ? month.subscription_revenue?.value : null;
   const { listing_visitors: visitors, listing_acquisitions: acquisitions } = week;
   return {
     metrics: metrics && {
@@ -40,11 +48,11 @@ export async function getGooglePlayFigures(
       revenueTracked,
       revenueUntrackedReason: revenueTracked
         ? null
-        : await optional('the Play sales sync', null, whyRevenueIsMissing(app.ownerEmail)),
-      playSubscriptionRevenue30d:
-        month.subscription_revenue?.value == null
-          ? null
-          : rounded(month.subscription_revenue.value, 2),
+        : lastSale
+          ? `The newest Play sales that are known are of ${lastSale}. Play revenue since then is unknown, not $0.`
+          : await optional('the Play sales sync', null, whyRevenueIsMissing(app.ownerEmail)),
+      salesEndedOn: lastSale && unread.some((day) => day > lastSale) ? lastSale : null,
+      playSubscriptionRevenue30d: paidBySubscribers == null ? null : rounded(paidBySubscribers, 2),
       revenuePerInstall7d: perInstall === null ? null : rounded(perInstall, 2),
     },
     analytics: visitors && {

@@ -1,6 +1,7 @@
 /** An app's subscription business, summed over some days. */
 
 import { addDays } from '#common/days.ts';
+import type { MissingDays } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 
 type Count =
@@ -18,8 +19,15 @@ export type SubscriptionDay = { metric_date: string } & Partial<
   Record<Count | 'mrr_usd' | 'arpu_usd' | 'churn_rate', number | null>
 >;
 
-/** Of the days from the first one on. Who pays at its beginning is told by the day before. */
-export function subscriptionTotals(rows: readonly SubscriptionDay[], first: string) {
+/**
+ * Of the days from the first one on. Who pays at its beginning is told by the day before. `missing` are those that
+ * could not be read.
+ */
+export function subscriptionTotals(
+  rows: readonly SubscriptionDay[],
+  first: string,
+  missing: readonly MissingDays[],
+) {
   const days = rows.filter(({ metric_date: day }) => day >= first);
   const sum = (column: Count) => days.reduce((total, day) => total + Number(day[column] ?? 0), 0);
   const dayBefore = addDays(first, -1);
@@ -44,7 +52,8 @@ export function subscriptionTotals(rows: readonly SubscriptionDay[], first: stri
     /** Null while either end is unknown. */
     netSubscribers,
     /** Who left, whether they cancelled or their payment failed. */
-    lostSubscribers: netSubscribers === null ? null : Math.max(gained - netSubscribers, 0),
+    lostSubscribers:
+      netSubscribers === null || missing.length > 0 ? null : Math.max(gained - netSubscribers, 0),
   };
 }
 

@@ -7,23 +7,41 @@ import {
   parseGooglePlayFinancialCsv,
 } from './report-parsers.ts';
 
-/** Fails while rates can't be had: the file counts as imported afterwards, and nobody reads it again. */
+/**
+ * Without the days whose rates can't be had, for which `failure` is there: whoever has stored the others fails with
+ * it, since a file that counts as imported isn't read again.
+ */
 export async function readPlaySales(
   text: string,
   owner: string,
   objectName: string,
-): Promise<{ daily: GooglePlayDailyMetricsRow[]; currenciesWithoutRate: string[] }> {
+): Promise<{
+  daily: GooglePlayDailyMetricsRow[];
+  currenciesWithoutRate: string[];
+  failure: unknown;
+}> {
   const days = new Set(
     parseGooglePlayFinancialCsv(text, owner, objectName).map((row) => row.metric_date),
   );
   const ratesByDate = new Map<string, UsdRates>();
-  for (const day of days) ratesByDate.set(day, await getUsdRates(day));
+  let failure: unknown = null;
+  for (const day of days) {
+    try {
+      ratesByDate.set(day, await getUsdRates(day));
+    } catch (error) {
+      failure = error;
+    }
+  }
   const stats: CurrencyConversionStats = {
     converted: 0,
     unconverted: 0,
     unconvertedCurrencies: new Set(),
   };
   const daily = parseGooglePlayFinancialCsv(text, owner, objectName, { ratesByDate, stats });
-  if (stats.unconverted > 0) await getBroadLatestRates();
-  return { daily, currenciesWithoutRate: [...stats.unconvertedCurrencies] };
+  if (stats.unconverted > 0 && !failure) await getBroadLatestRates();
+  return {
+    daily: daily.filter((row) => ratesByDate.has(row.metric_date)),
+    currenciesWithoutRate: failure ? [] : [...stats.unconvertedCurrencies],
+    failure,
+  };
 }

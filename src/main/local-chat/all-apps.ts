@@ -1,12 +1,12 @@
 /** What all of the owner's apps brought together, one row for each app and store. */
 
-import { addDays, type DayWindow } from '#common/days.ts';
+import type { DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import {
   coverageInWords,
   type DailyFigure,
   isOfNewestDays,
-  MAX_DAYS_BEHIND,
+  keepsUp,
   type PeriodQuery,
 } from '#common/periods.ts';
 import { readStore } from '#main/databases/store-reader.ts';
@@ -69,7 +69,7 @@ function readCommonDays(period: PeriodQuery): AppFigures[] {
   const newest = lastDays(figures).at(-1);
   if (!isOfNewestDays(period) || !newest || period.days === Number.POSITIVE_INFINITY)
     return figures;
-  const to = lastDays(figures).find((day) => addDays(day, MAX_DAYS_BEHIND) >= newest);
+  const to = lastDays(figures).find((day) => keepsUp(day, newest));
   return to === newest || !to ? figures : readAppFigures(apps, { ...period, to });
 }
 

@@ -3,6 +3,7 @@
  * currency stands beside it.
  */
 
+import type { MissingDays } from '#common/missing-days.ts';
 import type { AscAccess } from '#integrations/app-store-connect/client/access.ts';
 import type { AscMetricsSummary } from '../../figures/asc-figures.ts';
 import type { GooglePlayMetrics } from '../../figures/google-play-metrics.ts';
@@ -23,6 +24,8 @@ export type SiblingPlatformSnapshot = {
 export type SubscriptionMetricsSummary = {
   latestDate: string;
   windowDays: number;
+  /** Days of the window that could not be read: its counts are without them. */
+  missing: MissingDays[];
   mrrUsd: number;
   mrrDeltaPct: number;
   arrUsd: number;

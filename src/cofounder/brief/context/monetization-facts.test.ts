@@ -16,6 +16,7 @@ import { formatSuperwallSummary, summarizeStatistics } from './superwall-summary
 const subscriptionMetrics = {
   latestDate: '2026-07-10',
   windowDays: 30,
+  missing: [] as SubscriptionMetricsSummary['missing'],
   mrrUsd: 1240.5,
   mrrDeltaPct: -0.125,
   payingSubscribers: 1300,

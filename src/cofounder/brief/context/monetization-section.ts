@@ -2,6 +2,7 @@
 
 import { monthlyChurnPct } from '#common/churn.ts';
 import { grouped } from '#common/figures.ts';
+import { missingDaysInWords } from '#common/missing-days.ts';
 import type {
   AscMetricsSummary,
   PricingSignal,
@@ -64,7 +65,7 @@ function subscriptionLines(
         ]
       : [];
   }
-  const { windowDays, mrrDeltaPct, churnRateLatest, totals30d } = metrics;
+  const { windowDays, mrrDeltaPct, churnRateLatest, totals30d, missing } = metrics;
   const mrrChange = signed(mrrDeltaPct, percent(mrrDeltaPct, 1));
   const daily = (churn: number | null) => (churn === null ? 'N/A' : percent(churn, 2));
   const monthly = monthlyChurnPct(metrics.avgChurnPct30d);
@@ -77,6 +78,11 @@ function subscriptionLines(
     `Latest (${metrics.latestDate}): MRR $${grouped(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago) | Paying subs ${grouped(metrics.payingSubscribers)} | ARPU $${metrics.arpuUsd.toFixed(2)}`,
     `Churn: ${monthly === null ? 'N/A' : `${monthly.toFixed(1)}%`} a month | latest day ${daily(churnRateLatest)} | average day ${daily(metrics.avgChurnPct30d)}`,
     `${windowDays}d trials: ${trialStarts} starts, ${trialConversions} conversions (${trialRate})`,
+    ...(missing.length > 0
+      ? [
+          `${missingDaysInWords(missing)}: the trials are without them, and how many cancelled or were refunded in ${windowDays} days is unknown.`,
+        ]
+      : []),
     'trial_starts=0 does NOT mean "no IAP" — it only means no trials started in this window.',
   ];
 }

@@ -49,6 +49,8 @@ export function computeRetention(
 function appleFigures(metrics: SubscriptionMetricsSummary) {
   const { totals30d: totals } = metrics;
   const { canceledSubscriptions: canceled, reactivatedSubscriptions: reactivated } = totals;
+  // Counts of fewer days would pass for those of the month.
+  const ofMonth = (count: number) => (metrics.missing.length > 0 ? null : count);
   return {
     churnRatePct: percentOf(metrics.churnRateLatest),
     churnDay: metrics.latestDate,
@@ -58,10 +60,10 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
     payingSubscribers: metrics.payingSubscribers,
     netSubscribers30d: totals.netSubscribers,
     resubscribeRatePct: canceled > 0 ? rounded((reactivated / canceled) * 100, 1) : null,
-    voluntaryChurn30d: canceled,
+    voluntaryChurn30d: ofMonth(canceled),
     involuntaryChurn30d:
       totals.lostSubscribers === null ? null : Math.max(totals.lostSubscribers - canceled, 0),
-    refunds30d: totals.refundedSubscriptions,
+    refunds30d: ofMonth(totals.refundedSubscriptions),
   };
 }
 

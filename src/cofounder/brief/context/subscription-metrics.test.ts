@@ -88,6 +88,16 @@ test('a month of subscriptions in one record, and what it says of retention', as
   expect(formatRetentionForContext(retention, true)).toContain(
     `### 🚨 CHURN SPIKE (ELEVATED)\n4.0% of the subscribers left on ${spanInWords({ from: isoDaysAgo(1), to: isoDaysAgo(1) })}, 3.0 times as many as on a usual day (1.3%). 130 are paying.\nTreat`,
   );
+  expect(retention).toMatchObject({ voluntaryChurn30d: 4, involuntaryChurn30d: 0 });
+  await client.from('missing_days').insert({
+    ...{ user_id: target.userId, app_id: '', metric_date: isoDaysAgo(9) },
+    source_table: 'asc_subscription_metrics_daily',
+  });
+  const withGap = computeRetention(await collectSubscriptionMetrics(target), revenueCat);
+  expect(withGap).toMatchObject({
+    ...{ resubscribeRatePct: 25, netSubscribers30d: 10 },
+    ...{ voluntaryChurn30d: null, involuntaryChurn30d: null, refunds30d: null },
+  });
   const stopped = metrics && { ...metrics, latestDate: isoDaysAgo(9) };
   expect(computeRetention(stopped, revenueCat)).toMatchObject({ churnCrisisSeverity: null });
 });

@@ -2,6 +2,7 @@
 
 import type { TableRow } from '#common/database.ts';
 import { addDays } from '#common/days.ts';
+import type { MissingDays } from '#common/missing-days.ts';
 import { newestDays } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
@@ -11,15 +12,17 @@ import {
 } from '#integrations/app-store-connect/subscription-totals.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
+import { readMissingDays } from '#server/missing-days.ts';
 import { optional } from '#server/optional.ts';
 import type { SubscriptionMetricsSummary } from './collected-records.ts';
 
+const TABLE = 'asc_subscription_metrics_daily';
 const WINDOW_DAYS = 30;
 const SERIES_DAYS = 7;
 const RECENT_EVENTS_DAYS = 14;
 const RECENT_EVENTS_LIMIT = 20;
 
-type Day = Omit<TableRow<'asc_subscription_metrics_daily'>, 'user_id' | 'app_apple_id'>;
+type Day = Omit<TableRow<typeof TABLE>, 'user_id' | 'app_apple_id'>;
 
 /** Of its newest month. Null for an app without subscription figures. */
 export async function collectSubscriptionMetrics(target: {
@@ -30,18 +33,21 @@ export async function collectSubscriptionMetrics(target: {
 }): Promise<SubscriptionMetricsSummary | null> {
   const { ownerEmail, appId, userId } = target;
   const owner = { user_id: userId, app_apple_id: appId };
-  const known = await knownDaysIn('asc_subscription_metrics_daily', owner);
+  const known = await knownDaysIn(TABLE, owner);
   if (!known) return null;
   const { from } = newestDays(known, WINDOW_DAYS);
-  const { data: days } = await supabase
-    .from('asc_subscription_metrics_daily')
-    .select(
-      'metric_date, mrr_usd, arpu_usd, paying_subscribers, new_subscriptions, canceled_subscriptions, refunded_subscriptions, reactivated_subscriptions, trial_starts, trial_conversions, expired_subscriptions, billing_retries, churn_rate',
-    )
-    .match(owner)
-    .gte('metric_date', addDays(from, -1))
-    .order('metric_date');
-  const summary = summaryOf(days, from);
+  const [{ data: days }, missing] = await Promise.all([
+    supabase
+      .from(TABLE)
+      .select(
+        'metric_date, mrr_usd, arpu_usd, paying_subscribers, new_subscriptions, canceled_subscriptions, refunded_subscriptions, reactivated_subscriptions, trial_starts, trial_conversions, expired_subscriptions, billing_retries, churn_rate',
+      )
+      .match(owner)
+      .gte('metric_date', addDays(from, -1))
+      .order('metric_date'),
+    readMissingDays({ userId, appId, tables: [TABLE], from, to: known.to }),
+  ]);
+  const summary = summaryOf(days, from, missing);
   if (!summary) return null;
   const events = loadRecentSubscriptionEvents(ownerEmail, appId);
   return { ...summary, recentEvents: await optional('subscription events', [], events) };
@@ -74,6 +80,7 @@ async function loadRecentSubscriptionEvents(
 function summaryOf(
   rows: readonly Day[],
   first: string,
+  missing: MissingDays[],
 ): Omit<SubscriptionMetricsSummary, 'recentEvents'> | null {
   const days = rows.filter((day) => day.metric_date >= first);
   const [oldest, newest] = [days[0], days.at(-1)];
@@ -82,11 +89,12 @@ function summaryOf(
   const priced = rows.filter((day) => day.mrr_usd !== null);
   const mrrUsd = priced.at(-1)?.mrr_usd ?? 0;
   const oldestMrr = priced[0]?.mrr_usd ?? 0;
-  const totals = subscriptionTotals(rows, first);
+  const totals = subscriptionTotals(rows, first, missing);
   const { trialStarts, trialConversions } = totals;
   return {
     latestDate: newest.metric_date,
     windowDays: WINDOW_DAYS,
+    missing,
     mrrUsd: rounded(mrrUsd, 2),
     mrrDeltaPct: oldestMrr > 0 ? rounded((mrrUsd - oldestMrr) / oldestMrr, 4) : 0,
     arrUsd: rounded(mrrUsd * 12, 2),

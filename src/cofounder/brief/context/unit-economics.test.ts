@@ -30,7 +30,7 @@ const figures: MoneyFigures = {
   revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
   superwall: null,
   stores: [{ platform: 'apple', proceeds: { value: 800, days: 30, asked: 30 } }],
-  newPayers30d: 20,
+  newPayers: { count: 20, to, missing: [] },
   adsReturn: null,
   pricing: { catalog: { model: 'free_subscription' } },
 };
@@ -76,6 +76,25 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     nothing,
     { cacUsd: null, paybackMonths: null, monthlyAdSpendUsd: 400, contributionMarginUsd: 600 },
     'new paying customers of every store',
+  ],
+  [
+    'days whose new payers could not be read',
+    {
+      newPayers: {
+        ...{ count: 12, to },
+        missing: [{ table: 'asc_subscription_metrics_daily', days: ['2026-03-05', '2026-03-06'] }],
+      },
+    },
+    finance,
+    { cacUsd: null, ltvCacRatio: null, paybackMonths: null, monthlyAdSpendUsd: 400, ltvUsd: 30 },
+    'Subscriptions of Mar 5 – 6 could not be read, so what a customer costs is unknown.',
+  ],
+  [
+    'new payers of an earlier month',
+    { newPayers: { count: 20, to: isoDaysAgo(9), missing: [] } },
+    finance,
+    { cacUsd: null },
+    `App Store subscriptions are known until ${isoDaysAgo(9)}, so what a customer costs is unknown.`,
   ],
   [
     'an app that also sells what people pay for once',

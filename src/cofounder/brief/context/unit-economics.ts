@@ -4,10 +4,11 @@ import type { AdNetwork } from '#common/ad-connections.ts';
 import { monthlyChurn } from '#common/churn.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
-import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
+import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { per } from '#common/per.ts';
-import { coverageInWords, type Figure, MAX_DAYS_BEHIND } from '#common/periods.ts';
+import { coverageInWords, type Figure, keepsUp } from '#common/periods.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
@@ -50,7 +51,7 @@ export type MoneyFigures = {
     proceeds: Pick<Figure, 'value' | 'days' | 'asked'> | null;
   }[];
   /** The App Store's: who subscribed, and whose trial became a subscription. */
-  newPayers30d: number | null;
+  newPayers: { count: number; to: string; missing: readonly MissingDays[] } | null;
   adsReturn: UnitEconomics['adsReturn'] | null;
   pricing: { catalog: Pick<MonetizationCatalog, 'model'> | null } | null;
 };
@@ -65,14 +66,11 @@ const DEFAULT_PAYBACK_CEILING = 18;
 const SIGNAL_DAYS = 7;
 const MANY = 100;
 
-/** A source that is further behind has stopped: its days aren't those of the others. */
-const isCurrent = (to: string, newest: string) => addDays(to, MAX_DAYS_BEHIND) >= newest;
-
 /** Those whose figures can be added up. */
 function economicsNetworks({ appleAds, adNetworks, month }: MoneyFigures) {
   const toMonth = MONTH_DAYS / (appleAds?.windowDays || MONTH_DAYS);
   const apple = appleAds &&
-    isCurrent(appleAds.to, month.to) && {
+    keepsUp(appleAds.to, month.to) && {
       network: 'apple_search_ads',
       label: providerLabel('apple_search_ads'),
       currency: appleAds.currency,
@@ -128,10 +126,21 @@ const isSoldOnce = ({ pricing }: MoneyFigures) =>
 
 /** Only Apple's ads bring customers to the App Store alone. */
 function newPayersOf(figures: MoneyFigures, networks: readonly { network: string }[]) {
-  if (isSoldOnce(figures)) return null;
+  if (isSoldOnce(figures) || whyPayersAreUnknown(figures)) return null;
   const isOfAppStore = networks.every(({ network }) => network === 'apple_search_ads');
   const isOnGooglePlay = figures.stores.some(({ platform }) => platform === 'google');
-  return isOfAppStore || !isOnGooglePlay ? figures.newPayers30d : null;
+  return isOfAppStore || !isOnGooglePlay ? (figures.newPayers?.count ?? null) : null;
+}
+
+/** They are set against what ads cost in the same days. Null where all of the month's are known. */
+function whyPayersAreUnknown({ newPayers, month }: MoneyFigures): string | null {
+  if (!newPayers) return null;
+  const { to, missing } = newPayers;
+  const cause =
+    missing.length > 0
+      ? missingDaysInWords(missing)
+      : !keepsUp(to, month.to) && `${platformLabel('apple')} subscriptions are known until ${to}`;
+  return cause ? `${cause}, so what a customer costs is unknown.` : null;
 }
 
 function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
@@ -142,10 +151,10 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
     exclusion ? [`Without ${providerLabel(network)}: ${exclusion}.`] : [],
   );
   return [
-    ...(isCurrent(month.to, isoDaysAgo(1))
+    ...(keepsUp(month.to, isoDaysAgo(1))
       ? []
       : [`No newer proceeds are known than of ${month.to}.`]),
-    ...(appleAds && !isCurrent(appleAds.to, month.to)
+    ...(appleAds && !keepsUp(appleAds.to, month.to)
       ? [`Without Apple Ads, whose figures end on ${appleAds.to}.`]
       : []),
     ...new Set(excluded),
@@ -194,7 +203,9 @@ export function computeEconomics(
     ...figures.month,
     notes: [
       ...notesOn(figures, companyRunway),
-      ...(hasAdSpend && cac === null ? [sellsOnce ? NOT_ALL_SUBSCRIBE : NOT_ALL_KNOWN] : []),
+      ...(hasAdSpend && cac === null
+        ? [sellsOnce ? NOT_ALL_SUBSCRIBE : (whyPayersAreUnknown(figures) ?? NOT_ALL_KNOWN)]
+        : []),
     ],
     networks: [...new Set(networks.map(({ label }) => label))],
     cacUsd: cents(cac),

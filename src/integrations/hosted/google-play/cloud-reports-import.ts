@@ -205,11 +205,13 @@ async function writeReport(
     };
   }
   if (reportType === 'sales' || reportType === 'earnings') {
-    const { daily, currenciesWithoutRate } = await readPlaySales(text, owner, name);
+    const { daily, currenciesWithoutRate, failure } = await readPlaySales(text, owner, name);
     if (currenciesWithoutRate.length > 0) {
       log.warn(`${name}: sales without an exchange rate are left out`, { currenciesWithoutRate });
     }
-    return { daily, dailyRows: await upsertRows('bulk_upsert_google_play_daily_metrics', daily) };
+    const dailyRows = await upsertRows('bulk_upsert_google_play_daily_metrics', daily);
+    if (failure) throw failure;
+    return { daily, dailyRows };
   }
   const { daily, countries } = parseGooglePlayStatsCsv(text, owner, name);
   return {

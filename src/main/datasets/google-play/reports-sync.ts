@@ -267,9 +267,15 @@ async function writeReport(
   withoutRate: Set<string>,
 ): Promise<RowCounts> {
   if (reportType === 'sales') {
-    const { daily, currenciesWithoutRate } = await readPlaySales(text, LOCAL_OWNER, objectName);
+    const { daily, currenciesWithoutRate, failure } = await readPlaySales(
+      text,
+      LOCAL_OWNER,
+      objectName,
+    );
     for (const currency of currenciesWithoutRate) withoutRate.add(currency);
-    return { ...NO_ROWS, dailyRows: upsertGooglePlayDailyMetrics(daily) };
+    const dailyRows = upsertGooglePlayDailyMetrics(daily);
+    if (failure) throw failure;
+    return { ...NO_ROWS, dailyRows };
   }
   if (reportType === 'reviews') {
     const reviews = parseReviewsCsv(text, LOCAL_OWNER, objectName);

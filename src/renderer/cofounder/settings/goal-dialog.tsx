@@ -108,7 +108,7 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
             <NumberField label="Target" text={target} onChange={setTarget} />
             <NumberField
               label="Starting point"
-              hint={`${metric === 'downloads' ? '0' : 'What is measured first,'} when left empty.`}
+              hint={`${(existing?.metric ?? metric) === 'downloads' ? '0' : 'What is measured first,'} when left empty.`}
               text={baseline}
               onChange={setBaseline}
             />

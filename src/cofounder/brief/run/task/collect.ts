@@ -23,6 +23,7 @@ import { readMissingDays } from '#server/missing-days.ts';
 import { optional } from '#server/optional.ts';
 import { getKeywordMovers } from '../../../figures/keyword-movers.ts';
 import { getRecentReviews } from '../../../figures/reviews-and-competitors.ts';
+import type { SubscriptionMetricsSummary } from '../../context/collected-records.ts';
 import { collectGrowthSummary } from '../../context/community-summary.ts';
 import { loadAdsReturn } from '../../context/loaders/ads-return.ts';
 import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts';
@@ -166,13 +167,18 @@ export function collect(app: BriefedListing, since: Date) {
   });
 }
 
+const newPayersOf = ({
+  latestDate: to,
+  missing,
+  totals30d: { newSubscriptions, trialConversions },
+}: SubscriptionMetricsSummary) => ({ count: newSubscriptions + trialConversions, to, missing });
+
 /** What ads cost is read for the days of the proceeds: the networks tell of newer ones too. */
 export async function readMoney(
   { ownerEmail, appId, platform, storeAppId, appName }: BriefedListing,
   { own, ...store }: Collected,
 ): Promise<MoneyFigures> {
   const builds = store.sibling ? [own, store.sibling] : [own];
-  const { newSubscriptions = 0, trialConversions = 0 } = store.subscriptions?.totals30d ?? {};
   const to = own.metrics?.freshThrough ?? store.subscriptions?.latestDate ?? isoDaysAgo(1);
   const month = store.revenueCat?.revenueMonth ?? newestDays({ from: to, to }, MONTH);
   const app = { ownerEmail, appId, platform, storeAppId, appName };
@@ -205,7 +211,7 @@ export async function readMoney(
       platform: its,
       proceeds: its === 'apple' ? (metrics?.revenueMonth ?? null) : null,
     })),
-    newPayers30d: store.subscriptions && newSubscriptions + trialConversions,
+    newPayers: store.subscriptions && newPayersOf(store.subscriptions),
   };
 }
 

@@ -72,13 +72,20 @@ export function staleFiguresOf({
   Collected,
   'own' | 'sibling' | 'revenueCat' | 'revenueCatHealth' | 'syncTrouble' | 'otherSyncTrouble'
 >): BriefAlert[] {
-  const sourceOf = ({ platform, metrics }: Pick<StoreFigures, 'platform' | 'metrics'>) => ({
-    name: platformLabel(platform),
-    to: metrics?.freshThrough,
-  });
+  const sourcesOf = (
+    { platform, metrics }: Pick<StoreFigures, 'platform' | 'metrics'>,
+    cause: string | undefined,
+  ) => {
+    const name = platformLabel(platform);
+    const salesEndedOn = metrics && 'salesEndedOn' in metrics && metrics.salesEndedOn;
+    return [
+      { name, to: metrics?.freshThrough, cause },
+      ...(salesEndedOn ? [{ name: `${name} sales`, to: salesEndedOn, cause: undefined }] : []),
+    ];
+  };
   const sources = [
-    { ...sourceOf(own), cause: syncTrouble.cause },
-    ...(sibling ? [{ ...sourceOf(sibling), cause: otherSyncTrouble.cause }] : []),
+    ...sourcesOf(own, syncTrouble.cause),
+    ...(sibling ? sourcesOf(sibling, otherSyncTrouble.cause) : []),
     {
       name: 'RevenueCat',
       to: revenueCat?.revenueWeek?.to,
