@@ -250,6 +250,15 @@ export function rateOf(part: Reading, whole: Reading, period: Period): number | 
   return wholes > 0 ? parts / wholes : null;
 }
 
+const readingOfFigure = (figure: DailyFigure | null): Reading => ({
+  known: figure,
+  days: new Map(figure?.series.map(({ date, value }) => [date, value])),
+});
+
+/** The same of two figures, over the days that both cover. */
+export const rateOfFigures = (part: DailyFigure | null, whole: DailyFigure | null) =>
+  rateOf(readingOfFigure(part), readingOfFigure(whole), Infinity);
+
 /** "5 of 7 days"; null for a figure that covers all that was asked for. */
 export const coverageInWords = ({ days, asked }: Pick<Figure, 'days' | 'asked'>): string | null =>
   days < asked ? `${days} of ${asked} days` : null;

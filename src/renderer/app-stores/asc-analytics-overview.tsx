@@ -3,8 +3,8 @@
 import { Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { StoreAnalyticsPayload, SubscriptionMetricsPayload } from '#bridge/local-data.ts';
-import { dailyRows } from '#common/periods.ts';
-import { BarMeterList, KpiStrip, type KpiStripItem } from '#renderer/ui/card-primitives.tsx';
+import { dailyRows, rateOfFigures } from '#common/periods.ts';
+import { KpiStrip, type KpiStripItem } from '#renderer/ui/card-primitives.tsx';
 import { formatCompact, formatPercent, formatShortUsd } from '#renderer/ui/formatters.ts';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -18,6 +18,7 @@ import {
   CARD_HEIGHT,
   ChannelBody,
   columnSum,
+  FunnelBars,
   GeoCard,
   TabbedCard,
   TrendCard,
@@ -122,6 +123,7 @@ function keyFigures(
   subTotals: SubscriptionTotals | null,
 ): KpiStripItem[] {
   const { impressions, page_views: pageViews, downloads, proceeds } = data;
+  const viewRate = rateOfFigures(pageViews, impressions);
   const { conversion_rate: conversion, proceeds_per_impression: perImpression } = data;
   const { mrr_usd: mrr, mrr_delta_pct: mrrChange } = subTotals ?? {};
   return [
@@ -148,9 +150,7 @@ function keyFigures(
     {
       key: 'dropoff',
       label: 'Drop-off',
-      value: impressions?.value
-        ? formatPercent(Math.max(0, 1 - (pageViews?.value ?? 0) / impressions.value), 1)
-        : '—',
+      value: formatPercent(viewRate === null ? null : Math.max(0, 1 - viewRate), 1),
       delta: null,
       hint: 'Impressions that never opened the product page',
     },
@@ -184,12 +184,8 @@ const SOURCE_LABELS: Readonly<Record<string, string>> = {
 const sourceLabel = (source: string) => SOURCE_LABELS[source.toLowerCase()] ?? source;
 
 export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPayload) {
-  const [impressions, pageViews, downloads] = [
-    figures.impressions?.value ?? 0,
-    figures.page_views?.value ?? 0,
-    figures.downloads?.value ?? 0,
-  ];
-  const viewRate = impressions > 0 ? pageViews / impressions : 0;
+  const { impressions, page_views: pageViews, downloads } = figures;
+  const viewRate = rateOfFigures(pageViews, impressions);
   const channel = {
     value: 'channel',
     label: 'Channel',
@@ -212,15 +208,14 @@ export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPa
   const funnel = {
     value: 'funnel',
     label: 'Funnel',
-    trailing: `${formatPercent(viewRate, 1)} tap · ${formatPercent(figures.conversion_rate ?? 0, 1)} convert`,
+    trailing: `${formatPercent(viewRate, 1)} tap · ${formatPercent(figures.conversion_rate, 1)} convert`,
     content: (
-      <BarMeterList
-        loading={false}
-        rows={[
-          { key: 'impr', label: 'Impressions', value: impressions },
-          { key: 'views', label: 'Page views', value: pageViews },
-          { key: 'dl', label: 'Downloads', value: downloads },
-        ].map((row) => ({ ...row, display: formatCompact(row.value) }))}
+      <FunnelBars
+        steps={[
+          ['Impressions', impressions],
+          ['Page views', pageViews],
+          ['Downloads', downloads],
+        ]}
       />
     ),
   };

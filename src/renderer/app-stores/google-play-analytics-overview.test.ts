@@ -6,7 +6,7 @@ type Figures = Partial<GooglePlayAnalyticsPayload>;
 
 const figure = (value: number) => ({
   ...{ from: '2026-03-01', to: '2026-03-08', days: 8, asked: 8 },
-  ...{ value, change: null, series: [] },
+  ...{ value, change: null, series: [{ date: '2026-03-08', value }] },
 });
 
 const payload = (figures: Figures) =>
@@ -26,7 +26,7 @@ test.each([
     name: 'nobody saw the listing, and no vitals were synced',
     data: payload({}),
     shown: { conversion: '—', dropoff: '—', installs: '30', users: '—', crash: '—' },
-    rates: { acquire: 0, install: 0 },
+    rates: { acquire: null, install: null },
   },
   {
     name: 'nobody who saw the listing took the app',
@@ -45,6 +45,12 @@ test.each([
     }),
     shown: { conversion: '25.00%', dropoff: '75.0%', crash: '1.23%' },
     rates: { acquire: 0.25, install: 1.5 },
+  },
+  {
+    name: 'nobody has told who saw the listing',
+    data: payload({ listing_visitors: null, listing_acquisitions: null }),
+    shown: { listing_visitors: '—', dropoff: '—', installs: '30' },
+    rates: { acquire: null, install: null },
   },
 ])('$name', ({ data, shown, rates }) => {
   expect(Object.fromEntries(keyFigures(data).map(({ key, value }) => [key, value]))).toMatchObject(

@@ -3,13 +3,8 @@
 import { Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { GooglePlayAnalyticsPayload } from '#bridge/local-data.ts';
-import { dailyRows } from '#common/periods.ts';
-import {
-  BarMeterList,
-  EmptyNote,
-  KpiStrip,
-  type KpiStripItem,
-} from '#renderer/ui/card-primitives.tsx';
+import { dailyRows, rateOfFigures } from '#common/periods.ts';
+import { EmptyNote, KpiStrip, type KpiStripItem } from '#renderer/ui/card-primitives.tsx';
 import { formatCompact, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
@@ -24,6 +19,7 @@ import {
   CARD_HEIGHT,
   ChannelBody,
   columnSum,
+  FunnelBars,
   GeoCard,
   TabbedCard,
   TrendCard,
@@ -115,7 +111,6 @@ const TREND_METRICS: readonly TrendMetric<
 
 export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
   const { acquire } = funnelRates(data);
-  const hasVisitors = Boolean(data.listing_visitors?.value);
   return [
     { key: 'listing_visitors', label: 'Listing visitors', ...figureTile(data.listing_visitors) },
     {
@@ -134,7 +129,7 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
     {
       key: 'dropoff',
       label: 'Drop-off',
-      value: hasVisitors ? formatPercent(Math.max(0, 1 - acquire), 1) : '—',
+      value: formatPercent(acquire === null ? null : Math.max(0, 1 - acquire), 1),
       delta: null,
       hint: 'Visitors that did not convert',
     },
@@ -167,26 +162,19 @@ type Figures = Pick<
   'listing_visitors' | 'listing_acquisitions' | 'installs'
 >;
 
-const countsOf = (figures: Figures) => ({
-  visitors: figures.listing_visitors?.value ?? 0,
-  acquisitions: figures.listing_acquisitions?.value ?? 0,
-  installs: figures.installs?.value ?? 0,
-});
-
 /** A device can install what its user has acquired before, so installs may exceed acquisitions. */
-export function funnelRates(figures: Figures) {
-  const { visitors, acquisitions, installs } = countsOf(figures);
-  const before = acquisitions || visitors;
-  return {
-    acquire: visitors > 0 ? acquisitions / visitors : 0,
-    install: before > 0 ? installs / before : 0,
-  };
-}
+export const funnelRates = ({
+  listing_visitors: visitors,
+  listing_acquisitions: acquisitions,
+  installs,
+}: Figures) => ({
+  acquire: rateOfFigures(acquisitions, visitors),
+  install: rateOfFigures(installs, acquisitions) ?? rateOfFigures(installs, visitors),
+});
 
 export function AcquisitionCard(data: GooglePlayAnalyticsPayload) {
   const { trafficSources, searchTerms } = data;
   const { acquire, install } = funnelRates(data);
-  const counts = countsOf(data);
   return (
     <TabbedCard
       name="Acquisition"
@@ -216,13 +204,12 @@ export function AcquisitionCard(data: GooglePlayAnalyticsPayload) {
           label: 'Funnel',
           trailing: `${formatPercent(acquire, 1)} acquire · ${formatPercent(install, 1)} install`,
           content: (
-            <BarMeterList
-              loading={false}
-              rows={[
-                { key: 'visitors', label: 'Listing visitors', value: counts.visitors },
-                { key: 'acq', label: 'Store acquisitions', value: counts.acquisitions },
-                { key: 'installs', label: 'Device installs', value: counts.installs },
-              ].map((row) => ({ ...row, display: formatCompact(row.value) }))}
+            <FunnelBars
+              steps={[
+                ['Listing visitors', data.listing_visitors],
+                ['Store acquisitions', data.listing_acquisitions],
+                ['Device installs', data.installs],
+              ]}
             />
           ),
         },

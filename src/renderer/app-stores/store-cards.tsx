@@ -2,7 +2,7 @@
 
 import { type ReactNode, useState } from 'react';
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
-import type { DayRow } from '#common/periods.ts';
+import type { DailyFigure, DayRow } from '#common/periods.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { axisTicks } from '#renderer/ui/axis-ticks.ts';
@@ -96,6 +96,21 @@ export function ChannelBody({ sources, emptyNote }: ChannelBodyProps) {
   }));
   return <Donut rows={rows} figure={formatCompact(largest.value)} />;
 }
+
+/** A step that nobody has told of isn't one that nobody took. */
+export const FunnelBars = ({
+  steps,
+}: {
+  steps: readonly (readonly [label: string, figure: DailyFigure | null])[];
+}) => (
+  <BarMeterList
+    loading={false}
+    rows={steps.map(([label, figure]) => ({
+      ...{ key: label, label, value: figure?.value ?? 0 },
+      display: formatCompact(figure?.value),
+    }))}
+  />
+);
 
 export const columnSum = <Key extends string>(
   rows: readonly Readonly<Record<Key, number>>[],
