@@ -11,8 +11,10 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
+import { usePreferences } from '../data/preferences.ts';
 import { useIsModelKeyMissing } from './add-model-key.tsx';
 import { LocalModelRow } from './model-row.tsx';
+import { PauseCloud } from './pause-cloud.tsx';
 import {
   useCofounderRuntime,
   useImportLocalCofounderData,
@@ -52,6 +54,12 @@ type CofounderRuntimeSectionProps = { onOpenModelSettings?: () => void };
 export function CofounderRuntimeSection({ onOpenModelSettings }: CofounderRuntimeSectionProps) {
   const runtime = useCofounderRuntime({ isWatched: true });
   const update = useUpdateCofounderRuntime();
+  const isActive = usePreferences().data?.enabled;
+  const [isAsking, setAsking] = useState(false);
+  const choose = (mode: CofounderRuntimeStatus['mode']) => {
+    if (mode === 'local' && hasCloud() && isActive) setAsking(true);
+    else update.mutate({ mode });
+  };
   return (
     <SettingsGroup
       title="Where it runs"
@@ -63,8 +71,14 @@ export function CofounderRuntimeSection({ onOpenModelSettings }: CofounderRuntim
             <RadioGrid
               options={modes()}
               value={status.mode}
-              onChange={(mode) => mode !== status.mode && update.mutate({ mode })}
+              onChange={(mode) => mode !== status.mode && choose(mode)}
             />
+            {isAsking && (
+              <PauseCloud
+                onClose={() => setAsking(false)}
+                onSwitch={() => update.mutate({ mode: 'local' })}
+              />
+            )}
             {status.mode === 'local' && (
               <LocalSettings
                 status={status}
