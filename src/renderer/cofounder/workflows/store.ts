@@ -6,7 +6,7 @@
 import type { OnEdgesChange, OnNodesChange } from '@xyflow/react';
 import { create } from 'zustand';
 import { createJSONStorage, persist } from 'zustand/middleware';
-import type { WorkflowSettings } from '#common/api/workflows.ts';
+import type { Workflow, WorkflowSettings } from '#common/api/workflows.ts';
 import { ownTimeZone } from '#common/time-zones.ts';
 import type {
   BlockData,
@@ -97,6 +97,8 @@ type WorkflowActions = {
   duplicateNode: (id: string) => void;
   deleteNode: (id: string) => void;
   reset: () => void;
+  /** One from the cloud, in place of the one that is there. */
+  open: (workflow: Workflow) => void;
   undo: () => void;
   redo: () => void;
   clearLogs: () => void;
@@ -262,6 +264,23 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
           output: null,
           deploy: structuredClone(DEFAULT_DEPLOY_CONFIG),
         })),
+
+      open: ({ id: workflowId, name, graph, ...workflow }) => {
+        get().stop();
+        const { status, appId, scheduleCrons, timezone, triggerSignalKinds } = workflow;
+        const { proposeMissionOnSuccess, emitSignalOnComplete } = workflow;
+        set({
+          name,
+          nodes: selectOnly(resetRunStatus(graph.nodes), [START_NODE_ID]),
+          edges: graph.edges,
+          selectedNodeId: START_NODE_ID,
+          ...{ logs: [], output: null, past: [], future: [] },
+          deploy: {
+            ...{ workflowId, status, appId, scheduleCrons, timezone, triggerSignalKinds },
+            ...{ proposeMissionOnSuccess, emitSignalOnComplete },
+          },
+        });
+      },
 
       undo: () => set(undone),
       redo: () => set(redone),

@@ -1,11 +1,12 @@
 /** Hands the workflow to the cloud, which runs it by the clock or when something is noticed. */
 
+import { useQueryClient } from '@tanstack/react-query';
 import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { type WorkflowRun, type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
-import { useApiQuery } from '#renderer/data/api/hooks.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -23,6 +24,7 @@ import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { formatOutputJson } from '../side-panel/output-text.ts';
 import { useWorkflowStore } from '../store.ts';
+import { CloudWorkflows, useOtherWorkflows } from './cloud-workflows.tsx';
 
 const CRON_PRESETS = [
   { label: 'Every morning (08:00)', value: '0 8 * * *' },
@@ -48,7 +50,12 @@ const RUN_LOOK_MS = 60_000;
 export function WorkflowDeployButton() {
   const isDeployed = useWorkflowStore(({ deploy }) => deploy.status === 'deployed');
   const hasFailed = useLatestRun().data?.run?.status === 'failed';
+  const { others } = useOtherWorkflows();
+  const running = others.filter(({ status }) => status === 'deployed').length;
   const [isOpen, setOpen] = useState(false);
+  const deployed = hasFailed ? 'Last run failed' : 'Deployed';
+  // Those of another machine can be stopped here as well.
+  const waiting = running > 0 ? `Deploy (${running} running)` : 'Deploy';
   const look = hasFailed ? 'text-destructive' : 'text-success';
   return (
     <>
@@ -58,7 +65,7 @@ export function WorkflowDeployButton() {
         className={isDeployed ? look : 'text-muted'}
         onClick={() => setOpen(true)}
       >
-        {isDeployed ? (hasFailed ? 'Last run failed' : 'Deployed') : 'Deploy'}
+        {isDeployed ? deployed : waiting}
       </Button>
       <Dialog open={isOpen} onOpenChange={setOpen}>
         {isOpen && <DeployDialog onDone={() => setOpen(false)} />}
@@ -80,6 +87,7 @@ function useLatestRun() {
 function useSave(onDone: () => void) {
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
+  const queryClient = useQueryClient();
   const save = async (status: WorkflowStatus) => {
     const { name, nodes, edges, deploy, setDeploy } = useWorkflowStore.getState();
     const { workflowId, appId, ...settings } = deploy;
@@ -98,6 +106,7 @@ function useSave(onDone: () => void) {
         return upsert(crypto.randomUUID());
       });
       setDeploy({ status });
+      void reload(queryClient, workflowRoutes);
       onDone();
     } catch (error) {
       setFailure(getErrorMessage(error) ?? 'Deploy failed');
@@ -137,6 +146,7 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
             start the playbook yourself.
           </FeedbackBanner>
         )}
+        {!runsHere && <CloudWorkflows onOpened={onDone} />}
         <LatestRun />
         <TextField label="Name" value={name} onChange={setName} />
         <TextField
