@@ -46,6 +46,7 @@ import { usableIntegrations } from '../actor/actor.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
 import { loadFirstName } from '../actor/owner-name.ts';
 import { reason } from '../reasoner/reasoner.ts';
+import type { ReasonInput } from '../reasoner/thinking.ts';
 import { resolveRunCountry } from '../run-country.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { askSpecialists } from '../specialists/specialists.ts';
@@ -57,7 +58,7 @@ import {
   isEmpty,
   readMoney,
 } from './collect.ts';
-import { queueRefsOf, writeContext } from './context-text.ts';
+import { type Known, queueRefsOf, writeContext } from './context-text.ts';
 import { handOver } from './hand-over.ts';
 import { type RunForApp, RunForAppPayload } from './payload.ts';
 import { recall } from './recall.ts';
@@ -105,7 +106,7 @@ export async function executeCofounderRun(
 const TOO_LONG = `The briefing wasn't finished within ${RUN_MS / 60_000} minutes.`;
 
 async function brief(run: Run): Promise<void> {
-  const { id: runId, order, logger, signal, endsAt } = run;
+  const { id: runId, order, logger, signal } = run;
   const { ownerEmail, internal } = order;
   await optional('the connected stores', undefined, ensureStoreIntegrations(ownerEmail));
   await optional('the creators', false, ensureUgcIntegration(ownerEmail));
@@ -195,50 +196,11 @@ async function brief(run: Run): Promise<void> {
   };
   const { report, llm, degraded } = await logger.phase('Writing the briefing…', async (parentId) =>
     reason({
-      ownerEmail,
-      appId: app.appId,
-      runId,
-      country: app.country,
-      cadence: order.cadence,
-      preferences: feasible,
+      ...(await materialOf(run, known)),
+      specialistReports,
       connected: connections.flatMap(({ provider, enabled }) => (enabled ? provider : [])),
       chain,
-      logger,
       parentId,
-      signal,
-      endsAt,
-      systemPrompt: buildSystemPrompt(
-        feasible,
-        memory.facts,
-        await loadFirstName(ownerEmail, app.appName),
-        memory.staleActions,
-        order.cadence,
-        app.platform,
-        sibling !== null,
-      ),
-      context: await writeContext(known),
-      tools: buildTools({ ...app, runId, allowMemoryWrites: !internal }),
-      week,
-      alerts: alertsOf({
-        crisis: store.crisis,
-        retention,
-        stores,
-        staleFigures: staleFiguresOf(store),
-        unchangedSince: unchangedSince(memory.lastBriefing, week),
-      }),
-      // Without keywords the score is one of half the listing.
-      aso: store.aso?.keywordDiscoveryPending ? null : store.aso,
-      economics,
-      retention,
-      forecasts: store.forecasts,
-      specialistReports,
-      calibration: memory.calibration,
-      memoryFacts: memory.facts,
-      hypothesisLabels: hypothesisLabels(memory.hypotheses),
-      queueRefs: queueRefsOf(memory),
-      approvedTitles: memory.queue
-        .filter(({ status }) => status === 'approved')
-        .map(({ displayTitle }) => displayTitle),
     }),
   );
   const outcome = { country: app.country, metrics: { ...report.metrics, llm, degraded } };
@@ -260,6 +222,57 @@ async function brief(run: Run): Promise<void> {
     digestsOf(order),
   );
   await completeRun(runId, order, { ...outcome, result });
+}
+
+/** All that the briefing is written from. */
+async function materialOf(
+  { id: runId, order, logger, signal, endsAt }: Run,
+  known: Known & { preferences: CofounderPreferences },
+): Promise<Omit<ReasonInput, 'connected' | 'chain' | 'parentId' | 'specialistReports'>> {
+  const { app, preferences, store, memory, week, economics, retention } = known;
+  const { own, sibling, crisis, aso, forecasts } = store;
+  return {
+    ownerEmail: app.ownerEmail,
+    appId: app.appId,
+    runId,
+    country: app.country,
+    cadence: order.cadence,
+    preferences,
+    logger,
+    signal,
+    endsAt,
+    systemPrompt: buildSystemPrompt(
+      preferences,
+      memory.facts,
+      await loadFirstName(app.ownerEmail, app.appName),
+      memory.staleActions,
+      order.cadence,
+      app.platform,
+      sibling !== null,
+    ),
+    context: await writeContext(known),
+    tools: buildTools({ ...app, runId, allowMemoryWrites: !order.internal }),
+    week,
+    alerts: alertsOf({
+      crisis,
+      retention,
+      stores: sibling ? [own, sibling] : [own],
+      staleFigures: staleFiguresOf(store),
+      unchangedSince: unchangedSince(memory.lastBriefing, week),
+    }),
+    // Without keywords the score is one of half the listing.
+    aso: aso?.keywordDiscoveryPending ? null : aso,
+    economics,
+    retention,
+    forecasts,
+    calibration: memory.calibration,
+    memoryFacts: memory.facts,
+    hypothesisLabels: hypothesisLabels(memory.hypotheses),
+    queueRefs: queueRefsOf(memory),
+    approvedTitles: memory.queue
+      .filter(({ status }) => status === 'approved')
+      .map(({ displayTitle }) => displayTitle),
+  };
 }
 
 const NOTHING_KNOWN = 'There are no figures yet of';
