@@ -11,7 +11,7 @@ import {
   formatMonetizationSection,
   formatMrrScopeLines,
 } from './monetization-section.ts';
-import { formatSuperwallSummary, summarizeStatistics } from './superwall-summary.ts';
+import { addedUp, formatSuperwallSummary, summarizeStatistics } from './superwall-summary.ts';
 
 const subscriptionMetrics = {
   latestDate: '2026-07-10',
@@ -149,6 +149,10 @@ test('paywalls tell of themselves, not of the whole app', () => {
   expect(buildMonetizationFacts({ superwall: summary, ascMetrics: sales })).toMatchObject({
     revenueSource: 'asc',
     mrrSource: 'superwall',
+  });
+  const android = { ...paywalls, applicationId: '6', statistics: [money('netProceeds', 50)] };
+  expect(summarizeStatistics(addedUp([paywalls, android]))).toMatchObject({
+    ...{ applicationId: '5, 6', proceeds: 950, mrr: 120 },
   });
   const nothing = summarizeStatistics({ ...paywalls, statistics: [money('mrr', null)] });
   expect(formatSuperwallSummary(nothing)).toBe('');

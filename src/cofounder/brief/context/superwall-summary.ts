@@ -1,13 +1,16 @@
 /** What an app's paywalls earn, as Superwall tells it. */
 
-import { grouped } from '#common/figures.ts';
+import { grouped, sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
 import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
 import { attachedSuperwallAppIdsForProduct } from '../../figures/superwall-apps.ts';
 import type { SuperwallSummary } from './collected-records.ts';
 
-type Statistics = Awaited<ReturnType<typeof getApplicationStatistics>>;
+type Told = Pick<
+  Awaited<ReturnType<typeof getApplicationStatistics>>,
+  'applicationId' | 'datePreset' | 'statistics'
+>;
 
 const MRR = ['mrr', 'activeMrr'];
 const PROCEEDS = ['netProceeds', 'grossProceeds'];
@@ -23,17 +26,39 @@ export async function collectSuperwallSummary({
 }): Promise<SuperwallSummary | null> {
   const credentials = await getSuperwallCredentialsFull(ownerEmail);
   if (!credentials) return null;
-  const [applicationId] = await attachedSuperwallAppIdsForProduct(ownerEmail, appId);
-  if (!applicationId) return null;
   const { secretKey } = credentials;
-  return summarizeStatistics(await getApplicationStatistics(secretKey, { applicationId }));
+  const builds = await Promise.all(
+    (await attachedSuperwallAppIdsForProduct(ownerEmail, appId)).map((applicationId) =>
+      getApplicationStatistics(secretKey, { applicationId }),
+    ),
+  );
+  return builds.length > 0 ? summarizeStatistics(addedUp(builds)) : null;
+}
+
+/** A product has an application for each store, and one that has sold nothing yet has no value. Shares don't add up. */
+export function addedUp(builds: readonly Told[]): Told {
+  const ofAll = Map.groupBy(
+    builds.flatMap(({ statistics }) => statistics),
+    ({ key }) => key,
+  );
+  return {
+    applicationId: builds.map(({ applicationId }) => applicationId).join(', '),
+    datePreset: builds[0]?.datePreset ?? 'last_30_days',
+    statistics: [...ofAll.values()].flatMap((told) => {
+      const known = told.flatMap(({ value }) => (value.type === 'error' ? [] : value));
+      const [one, ...others] = known;
+      const [statistic] = told;
+      if (!one || !statistic || (others.length > 0 && one.type === 'percentage')) return [];
+      return { ...statistic, value: { ...one, value: sumOf(known.map(({ value }) => value)) } };
+    }),
+  };
 }
 
 export function summarizeStatistics({
   applicationId,
   datePreset,
   statistics,
-}: Pick<Statistics, 'applicationId' | 'datePreset' | 'statistics'>): SuperwallSummary {
+}: Told): SuperwallSummary {
   /** Of the first name that has one. */
   const amountOf = (names: readonly string[]): number | null => {
     const values = names.flatMap((name) =>
