@@ -75,7 +75,7 @@ test('a forwarded call carries the token and the workspace, and replies whatever
 });
 
 test('a request that never arrives fails with a sentence of its own for the co-founder', async () => {
-  const away = { ...service, coreApi: 'http://127.0.0.1:1/v1' };
+  const away = { ...service, coreApi: 'http://127.0.0.1:2/v1' };
   const authStorage = { authStorageGet: async () => null, authStorageSet: async () => undefined };
   const api = createHostedApi({ hostedService: away, authStorage });
   const ask = (path: string) => api.callAuthenticatedApi({ ...call, path, apiBase: 'api' });

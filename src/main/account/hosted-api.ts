@@ -25,10 +25,11 @@ import { routingRoutes } from '#common/api/store-accounts.ts';
 import { type StoreListing, userAppRoutes } from '#common/api/user-apps.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { parseStorePlatform, type StorePlatform, storeDevice } from '#common/store-platform.ts';
 import { MINUTE_MS } from '#common/times.ts';
+import { lostChange } from '#node/request.ts';
 import { requestFailure } from '#node/request-failure.ts';
 import type { AuthStorage } from './auth-storage.ts';
 
@@ -244,26 +245,19 @@ export function buildSessionCookieHeader(name: string, session: object): string 
 /** A question to the co-founder is answered once its model has thought. */
 const LONGEST_CHANGE_MS = 5 * MINUTE_MS;
 
-/** With these the request has left this machine, and only its answer is missing. */
-const ANSWER_LOST: readonly unknown[] = [
-  ...['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET'],
-  ...['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'],
-];
-
 async function send(url: string, init: RequestInit): Promise<{ response: Response; text: string }> {
   try {
     const response = await fetch(url, init);
     return { response, text: await response.text() };
   } catch (error) {
     const isChange = !['GET', undefined].includes(init.method?.toUpperCase());
-    const isLate = error instanceof Error && error.name === 'TimeoutError';
-    if (isChange && (isLate || ANSWER_LOST.includes(fieldsOf(fieldsOf(error).cause).code))) {
+    if (isChange && lostChange('Orvanta', error).isOutcomeUnknown) {
       throw new Error(
         'No answer came from Orvanta, so this may have been done all the same. Look before you try again.',
         { cause: error },
       );
     }
-    if (isLate) {
+    if (error instanceof Error && error.name === 'TimeoutError') {
       const late = new Error('Orvanta took too long to answer. Please try again.', {
         cause: error,
       });

@@ -25,7 +25,7 @@ import {
   localSearchApps,
 } from '#main/datasets/sync-engine.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
-import { type Asked, answerFromStore, parseNumber, STORED_ROUTES } from './stored-answers.ts';
+import { type Asked, answerFromStore, numberIn, STORED_ROUTES } from './stored-answers.ts';
 
 type Answer = (c: ServerContext) => unknown;
 
@@ -63,8 +63,8 @@ const SYNCS: Readonly<Record<string, Sync>> = {
   '/v1/sync': (options, body) =>
     syncProfitability({
       ...options,
-      campaignLimit: parseNumber(body.campaignLimit),
-      limit: parseNumber(body.limit),
+      campaignLimit: numberIn(body.campaignLimit),
+      limit: numberIn(body.limit),
       from: textOf(body.from),
       to: textOf(body.to),
       currency: textOf(body.currency),
@@ -107,7 +107,7 @@ export function addDataRoutes(
   for (const [path, sync] of Object.entries(SYNCS)) {
     app.post(path, async (c) => {
       try {
-        return ok(c, await sync({ days: parseNumber(c.var.body.days) }, c.var.body));
+        return ok(c, await sync({ days: numberIn(c.var.body.days) }, c.var.body));
       } catch (failure) {
         return error(c, 'SYNC_FAILED', errorMessage(failure), 400);
       }
@@ -182,6 +182,6 @@ function queryText(c: ServerContext, name: string): string | undefined {
   return values?.length === 1 ? values[0] : undefined;
 }
 
-const queryNumber = (c: ServerContext, name: string) => parseNumber(queryText(c, name));
+const queryNumber = (c: ServerContext, name: string) => numberIn(queryText(c, name));
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);

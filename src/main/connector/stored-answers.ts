@@ -5,6 +5,7 @@
 
 import { APP_STORE_DAY_TABLES } from '#common/app-store-figures.ts';
 import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { parseNumber } from '#common/loose-values.ts';
 import { isTold } from '#common/missing-days.ts';
 import { daysOf, overlapOf, periodOf, spanOf } from '#common/periods.ts';
 import {
@@ -34,21 +35,21 @@ import { readMissingDays } from '#main/datasets/missing-days.ts';
 export type Asked = Readonly<Record<string, string | undefined>>;
 
 const ANSWERS = {
-  '/v1/connect/metrics': (asked) => buildMetricsOverview(storedMetrics(asked, 30)),
+  '/v1/connect/metrics': (asked) => buildMetricsOverview(storedMetrics(asked)),
   '/v1/connect/metrics/apps': listAscMetricApps,
   '/v1/connect/metrics/apps/:appId': (asked) =>
     buildAppDetail({ appId: asked.appId ?? '', ...storedMetrics(asked, 90) }),
   '/v1/connect/metrics/apps/:appId/sources': (asked) => {
     const { appId = '' } = asked;
-    const days = coveredDays(asked, VISITS, 30, { app_apple_id: appId });
-    const { from, to } = days ?? askedDays(asked, 30);
+    const days = coveredDays(asked, knownDaysIn(appStore(), VISITS, { app_apple_id: appId }));
+    const { from, to } = days ?? askedDays(asked);
     const rows = readAscAnalyticsSource(from, to, appId);
     return buildAppSources({ appId, from, to, rows, isKnown: days !== null });
   },
   '/v1/connect/metrics/subscriptions': (asked) => {
     const { appId } = asked;
-    const days = coveredDays(asked, SUBSCRIPTIONS, 30);
-    const { from, to } = days ?? askedDays(asked, 30);
+    const days = coveredDays(asked, knownDaysIn(appStore(), SUBSCRIPTIONS));
+    const { from, to } = days ?? askedDays(asked);
     const appMeta = new Map(
       listAscMetricApps().map((app) => [app.app_apple_id, { name: app.app_name }]),
     );
@@ -67,13 +68,10 @@ const ANSWERS = {
   },
   '/v1/connect/google-play/vitals-daily': (asked) => {
     const { packageName } = asked;
-    const days = coveredDays(
-      asked,
-      VITALS,
-      30,
-      packageName ? { package_name: packageName } : {},
-      readerOf(googlePlayDb()),
-    );
+    const known = knownDaysIn(readerOf(googlePlayDb()), VITALS, {
+      ...(packageName && { package_name: packageName }),
+    });
+    const days = coveredDays(asked, known);
     return days ? readGooglePlayVitals(days.from, days.to, packageName) : [];
   },
   '/v1/connect/apple-ads/profitability': (asked) =>
@@ -81,13 +79,13 @@ const ANSWERS = {
       level: parseLevel(asked.level),
       from: asked.from,
       to: asked.to,
-      days: parseNumber(asked.days),
-      minSpend: parseNumber(asked.minSpend),
+      days: numberIn(asked.days),
+      minSpend: numberIn(asked.minSpend),
       includeInsights: asked.includeInsights !== 'false',
     }),
 } satisfies Record<string, (asked: Asked) => unknown>;
 
-export type StoredRoute = keyof typeof ANSWERS;
+type StoredRoute = keyof typeof ANSWERS;
 
 export const STORED_ROUTES = Object.keys(ANSWERS) as StoredRoute[];
 
@@ -97,28 +95,23 @@ export const answerFromStore = (route: StoredRoute, asked: Asked): string =>
 const SALES = 'asc_daily_metrics';
 const VISITS = 'asc_analytics_source_metrics';
 const SUBSCRIPTIONS = 'asc_subscription_metrics_daily';
-
 const VITALS = 'google_play_vitals_daily';
 
 const appStore = () => readerOf(appStoreDb());
 
-/** What a table knows of the days that are asked for; visits and vitals are told app by app. */
-function coveredDays(
-  asked: Asked,
-  table: string,
-  otherwise: number,
-  of: Readonly<Record<string, string>> = {},
-  store = appStore(),
-): DayWindow | null {
-  const known = knownDaysIn(store, table, of);
-  return known && overlapOf(known, daysOf(known, periodAsked(asked, otherwise)));
-}
+const DAYS = 30;
 
-function storedMetrics(asked: Asked, otherwise: number) {
+/** What is known of the days that are asked for. */
+const coveredDays = (asked: Asked, known: DayWindow | null, otherwise = DAYS) =>
+  known && overlapOf(known, daysOf(known, periodAsked(asked, otherwise)));
+
+function storedMetrics(asked: Asked, otherwise = DAYS) {
   const { appId } = asked;
+  const ofApp = { ...(appId && { app_apple_id: appId }) };
   const days = {
-    sales: coveredDays(asked, SALES, otherwise),
-    visits: coveredDays(asked, VISITS, otherwise, appId ? { app_apple_id: appId } : {}),
+    sales: coveredDays(asked, knownDaysIn(appStore(), SALES), otherwise),
+    // Visits are told app by app.
+    visits: coveredDays(asked, knownDaysIn(appStore(), VISITS, ofApp), otherwise),
   };
   const { sales, visits } = days;
   return {
@@ -136,10 +129,10 @@ function storedMetrics(asked: Asked, otherwise: number) {
 }
 
 const periodAsked = ({ days, from, to }: Asked, otherwise: number) =>
-  periodOf({ days: parseNumber(days), from, to }, otherwise);
+  periodOf({ days: numberIn(days), from, to }, otherwise);
 
 /** Up to yesterday, where the days don't follow from what is stored. */
-function askedDays(asked: Asked, otherwise: number): DayWindow {
+function askedDays(asked: Asked, otherwise = DAYS): DayWindow {
   const yesterday = isoDaysAgo(1);
   return daysOf({ from: yesterday, to: yesterday }, periodAsked(asked, otherwise));
 }
@@ -149,7 +142,4 @@ const LEVELS: readonly MetricLevel[] = ['campaign', 'adgroup', 'search_term', 'c
 const parseLevel = (level: string | undefined): MetricLevel =>
   LEVELS.find((known) => known === level) ?? 'keyword';
 
-export function parseNumber(value: unknown): number | undefined {
-  const number = typeof value === 'string' ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
-}
+export const numberIn = (value: unknown): number | undefined => parseNumber(value) ?? undefined;

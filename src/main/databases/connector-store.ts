@@ -161,6 +161,8 @@ function openStoreFile(file: string): DatabaseSync {
   return db;
 }
 
+const LOCK_PAUSE_MS = 20;
+
 /** Of two processes that open a new file together, SQLite refuses one without letting it wait. */
 function keepWriteAheadLog(db: DatabaseSync): void {
   const end = Date.now() + LOCK_WAIT_MS;
@@ -170,6 +172,7 @@ function keepWriteAheadLog(db: DatabaseSync): void {
       return;
     } catch (error) {
       if (!isLockedDatabase(error) || Date.now() > end) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOCK_PAUSE_MS);
     }
   }
 }

@@ -3,7 +3,7 @@
 import type { KeywordIntelligencePayload, KeywordIntelligenceQuery } from '#bridge/revenue.ts';
 import type { AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
 import { type DayWindow, daysBetween } from '#common/days.ts';
-import { type Figure, isOfNewestDays, knownPartOf, type PeriodQuery } from '#common/periods.ts';
+import { type Figure, isOfNewestDays, type PeriodQuery } from '#common/periods.ts';
 import {
   buildProfitabilityInsights,
   DEFAULT_MIN_SPEND,
@@ -60,11 +60,8 @@ export function resolveAdsAnalyticsWindow(
   query: WindowQuery & { allTime?: boolean },
 ): AnalyticsWindow {
   const window = resolveAdsQueryWindow(query);
-  const stored = !isOfNewestDays(query) || query.allTime ? getAdsAnalyticsCacheRange() : null;
-  if (!isOfNewestDays(query)) {
-    return { ...window, ...(stored && knownPartOf(stored, window)), label: 'custom range' };
-  }
-  const range = query.allTime ? stored : null;
+  if (!isOfNewestDays(query)) return { ...window, label: 'custom range' };
+  const range = query.allTime ? getAdsAnalyticsCacheRange() : null;
   if (range) {
     const days = daysBetween(range.from, range.to).length;
     return { ...range, days, asked: days, label: 'all cached data' };
