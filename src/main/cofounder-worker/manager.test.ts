@@ -16,6 +16,7 @@ vi.stubEnv('ORVANTA_URL_OPENAI', 'http://openai.test');
 vi.stubEnv('SOMETHING_ELSE', 'private');
 
 const { createCofounderLocalManager } = await import('./manager.ts');
+const { takeNotices } = await import('#node/notices.ts');
 const { appStoreDb } = await import('#main/datasets/app-store-connect/tables.ts');
 
 const openManager = (defaultMode: 'cloud' | 'local' = 'cloud') =>
@@ -173,7 +174,7 @@ test('the owner, the apps and the figures are taken over, new ones too', async (
   await expect(broken).rejects.toThrow(/uuid/);
 });
 
-test('a damaged database waits for the user, who begins a new one and keeps the old', async () => {
+test('a damaged database waits for the user, who begins a new one, and a missing one is told', async () => {
   const manager = open();
   await manager.update({ mode: 'local' });
   await preferences(manager, 1, { timezone: 'Asia/Tokyo' });
@@ -187,6 +188,12 @@ test('a damaged database waits for the user, who begins a new one and keeps the 
   expect((await preferences(manager)).data).toEqual({ data: null });
   expect(await manager.status()).toMatchObject({ isDamaged: false, error: null });
   expect(readdirSync(path.dirname(dataDir)).join()).toContain('database.damaged-');
+
+  await manager.stop();
+  takeNotices();
+  rmSync(dataDir, { recursive: true });
+  await preferences(manager);
+  expect(takeNotices()).toEqual([expect.stringMatching(/database is missing, so it begins anew/)]);
 });
 
 test('another user, other settings or an end never leave two workers', async () => {

@@ -29,6 +29,7 @@ import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { identityFromToken } from '#main/account/hosted-api.ts';
 import { ALL_DB_DOMAINS, DB_PATHS } from '#main/databases/connector-store.ts';
+import { forgetKept, rememberKept, wasKept } from '#main/databases/kept-databases.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
@@ -111,6 +112,12 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     clearTimeout(restart);
     const startedAt = Date.now();
     const { storage } = settings;
+    const isEmbedded = storage === 'embedded';
+    if (isEmbedded && wasKept(dataDir) && !existsSync(path.join(dataDir, 'PG_VERSION'))) {
+      addNotice(
+        `The co-founder's database is missing, so it begins anew without its chats, decisions and documents. If you have a backup of ${dataDir}, quit and put it back.`,
+      );
+    }
     const next = startWorkerProcess({
       userId: user.id,
       after: lastEnd,
@@ -136,6 +143,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     const noted = next.started.then(
       (running) => {
         migrations = running.migrations;
+        if (isEmbedded) rememberKept(dataDir);
         // Syncs may have gone on without it.
         if (worker === next) importAgain();
       },
@@ -287,6 +295,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     async replaceDamagedDatabase(): Promise<CofounderRuntimeStatus> {
       if (damage) {
         await lastEnd;
+        forgetKept(dataDir);
         keepDamagedFile(
           dataDir,
           (copy) => `The co-founder begins anew. Its old database is kept as ${copy}.`,

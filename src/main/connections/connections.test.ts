@@ -9,7 +9,7 @@ import {
 } from '#main/databases/connector-store.ts';
 import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
 import { repairConnectorCredentials } from '#main/secrets/connector-credentials.ts';
-import { readSecret, saveSecret } from '#main/secrets/provider-secrets.ts';
+import { deleteSecret, readSecret, saveSecret } from '#main/secrets/provider-secrets.ts';
 import { takeNotices } from '#node/notices.ts';
 import { writeKeychain } from '#shell/keychain.ts';
 import { startAppStoreConnect } from '../../../demo/app-store-connect.ts';
@@ -145,7 +145,7 @@ test('saves at the same time keep each other, and a damaged record is made anew'
   db.close();
 });
 
-test('connections whose list is gone are listed again from the saved keys', async () => {
+test('connections without their list are listed again, and those without their key are told', async () => {
   await saveSecret('elevenlabs', 'api_key', 'a key for voices');
   const db = openDesktopDatabase(path.join(folder, 'another.db'));
   takeNotices();
@@ -162,5 +162,10 @@ test('connections whose list is gone are listed again from the saved keys', asyn
   });
   await relistConnections(db);
   expect(takeNotices()).toEqual([expect.stringMatching(/listed again.*Google Play.*Apple/)]);
+
+  await deleteSecret('elevenlabs', 'api_key');
+  await relistConnections(db);
+  expect(db.hasConnectedCredential('elevenlabs')).toBe(false);
+  expect(takeNotices()).toEqual([expect.stringMatching(/no keys for ElevenLabs:/)]);
   db.close();
 });
