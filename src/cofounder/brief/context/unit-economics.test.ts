@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { spanInWords } from '#common/day-span.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { getFinance, upsertFinance } from '../../ledger/finance.ts';
@@ -17,7 +18,7 @@ const appId = '1';
 const to = isoDaysAgo(1);
 const figures: MoneyFigures = {
   month: { from: isoDaysAgo(30), to },
-  appleAds: { currency: 'USD', totalSpend: 140, totalInstalls: 70, windowDays: 14, to },
+  appleAds: { currency: 'USD', totalSpend: 300, totalInstalls: 150, to },
   adNetworks: [
     { network: 'meta_ads', currency: 'USD', spend30d: 100, installs30d: 50, exclusion: null },
     { network: 'meta_ads', currency: 'EUR', spend30d: 900, installs30d: 9, exclusion: null },
@@ -87,7 +88,7 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     },
     finance,
     { cacUsd: null, ltvCacRatio: null, paybackMonths: null, monthlyAdSpendUsd: 400, ltvUsd: 30 },
-    'Subscriptions of Mar 5 – 6 could not be read, so what a customer costs is unknown.',
+    `Subscriptions of ${spanInWords({ from: '2026-03-05', to: '2026-03-06' })} could not be read, so what a customer costs is unknown.`,
   ],
   [
     'new payers of an earlier month',

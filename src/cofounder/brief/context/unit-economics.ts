@@ -29,10 +29,7 @@ import type {
 export type MoneyFigures = {
   /** Of which days the proceeds are; whatever is set against them covers the same. */
   month: DayWindow;
-  appleAds: Pick<
-    AppleAdsSummary,
-    'currency' | 'totalSpend' | 'totalInstalls' | 'windowDays' | 'to'
-  > | null;
+  appleAds: Pick<AppleAdsSummary, 'currency' | 'totalSpend' | 'totalInstalls' | 'to'> | null;
   adNetworks: readonly Pick<
     AdNetworkSummary,
     'network' | 'currency' | 'spend30d' | 'installs30d' | 'exclusion'
@@ -56,8 +53,6 @@ export type MoneyFigures = {
   pricing: { catalog: Pick<MonetizationCatalog, 'model'> | null } | null;
 };
 
-const MONTH_DAYS = 30;
-
 /** Nobody knows how people will pay in five years. */
 const MAX_LIFETIME_MONTHS = 60;
 
@@ -68,14 +63,13 @@ const MANY = 100;
 
 /** Those whose figures can be added up. */
 function economicsNetworks({ appleAds, adNetworks, month }: MoneyFigures) {
-  const toMonth = MONTH_DAYS / (appleAds?.windowDays || MONTH_DAYS);
   const apple = appleAds &&
     keepsUp(appleAds.to, month.to) && {
       network: 'apple_search_ads',
       label: providerLabel('apple_search_ads'),
       currency: appleAds.currency,
-      spend30d: appleAds.totalSpend * toMonth,
-      installs30d: appleAds.totalInstalls * toMonth,
+      spend30d: appleAds.totalSpend,
+      installs30d: appleAds.totalInstalls,
     };
   const others = adNetworks
     .filter(({ exclusion }) => exclusion === null)
