@@ -13,7 +13,8 @@ const REVENUE_METRIC = /mrr|revenue|proceeds|\barr\b/i;
 type Paced = Pick<
   Goal,
   'metric' | 'targetValue' | 'baselineValue' | 'currentValue' | 'deadline' | 'createdAt'
->;
+> &
+  Partial<Pick<Goal, 'lastProgressAt'>>;
 
 /** Downloads add up from the goal's first day on; the others were at some level by then, which is no progress. */
 export const baselineOf = ({
@@ -31,13 +32,15 @@ export function computeGoalPace(goal: Paced, now = Date.now()): GoalPace | null 
   const base = baselineOf(goal) ?? 0;
   const current = goal.currentValue ?? base;
   const span = goal.targetValue - base;
-  const timeFraction = Math.min(Math.max((now - created) / (due - created), 0), 1.5);
+  // While no newer figures come, the value is one of then: to hold it against today would be a fall.
+  const measuredAt = now < due ? Math.min(Date.parse(goal.lastProgressAt ?? '') || now, now) : now;
+  const timeFraction = Math.min(Math.max((measuredAt - created) / (due - created), 0), 1.5);
   // A target that was reached at the beginning is measured as a whole.
   const progressFraction =
     span > 0 ? (current - base) / span : (per(current, goal.targetValue) ?? 1);
   const hasBegun = timeFraction > LEAST_TIME_FRACTION;
-  const ratePerMs = (current - base) / (now - created);
-  const reachedAt = now + (goal.targetValue - current) / ratePerMs;
+  const ratePerMs = (current - base) / (measuredAt - created);
+  const reachedAt = measuredAt + (goal.targetValue - current) / ratePerMs;
   return {
     progressFraction,
     timeFraction,

@@ -6,6 +6,7 @@ import { weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
+import { keepsUp } from '#common/periods.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { collectRevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { supabase } from '#server/database/client.ts';
@@ -33,12 +34,24 @@ export async function recordGoalProgress({
   if (goals.length === 0) return;
   const apps = await loadOwnerApps(ownerEmail);
   for (const goal of goals) {
+    if (haveFiguresStopped(goal, report)) continue;
     const value = await presentValueOf(goal, apps, report);
     if (value === null) continue;
     // The first value that was measured is what a level began with.
     const baselineValue = baselineOf({ ...goal, currentValue: goal.currentValue ?? value });
-    await keepProgress({ ...goal, baselineValue, currentValue: value }, appId);
+    const lastProgressAt = new Date().toISOString();
+    await keepProgress({ ...goal, baselineValue, currentValue: value, lastProgressAt }, appId);
   }
+}
+
+/** Then nobody knows whether it falls behind. */
+function haveFiguresStopped({ metric }: Goal, { health }: Health): boolean {
+  const newest = Object.entries(health.newestDays ?? {})
+    .filter(([source]) => metric !== 'downloads' || source !== 'RevenueCat')
+    .map(([, day]) => day)
+    .sort()
+    .at(-1);
+  return newest !== undefined && !keepsUp(newest, isoDaysAgo(1));
 }
 
 /** Null where nothing tells it. */
@@ -166,15 +179,14 @@ async function keepProgress(goal: Goal, briefedAppId: string): Promise<void> {
       summary: `The goal "${name}" is falling behind: ${goal.currentValue} of ${goal.targetValue}, due ${goal.deadline}.`,
     });
   }
-  const now = new Date().toISOString();
   await supabase
     .from('cofounder_goals')
     .update({
       baseline_value: goal.baselineValue,
       current_value: goal.currentValue,
       off_track: isOffTrack,
-      last_progress_at: now,
-      updated_at: now,
+      last_progress_at: goal.lastProgressAt,
+      updated_at: goal.lastProgressAt ?? undefined,
     })
     .eq('id', goal.id);
 }

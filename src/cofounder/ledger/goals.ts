@@ -55,7 +55,10 @@ export async function updateGoal(
       ...(label !== undefined && { label }),
       ...(targetValue !== undefined && { target_value: targetValue }),
       ...(baselineValue !== undefined && { baseline_value: baselineValue }),
-      ...(currentValue !== undefined && { current_value: currentValue }),
+      ...(currentValue !== undefined && {
+        current_value: currentValue,
+        last_progress_at: new Date().toISOString(),
+      }),
       ...(deadline !== undefined && { deadline }),
       ...(status && { status }),
       updated_at: new Date().toISOString(),

@@ -76,7 +76,15 @@ test('what was there at the beginning is no progress towards a higher level', as
   for (const revenueLast7d of [400, 550]) {
     await recordGoalProgress({ ownerEmail, appId: '1', report: { health: { revenueLast7d } } });
   }
+  // Of a week without new figures nobody can tell.
+  const newestDays = { 'App Store': isoDaysAgo(8) };
+  const stopped = { health: { revenueLast7d: 300, newestDays } };
+  await recordGoalProgress({ ownerEmail, appId: '1', report: stopped });
   expect(await listGoals(ownerEmail)).toMatchObject([{ baselineValue: 400, currentValue: 550 }]);
+  const lastProgressAt = new Date(created + 10 * DAY_MS).toISOString();
+  expect(computeGoalPace({ ...goal, currentValue: 110, lastProgressAt }, later)).toMatchObject({
+    ...{ timeFraction: 0.1, onTrack: true },
+  });
 });
 
 test('a deadline before the beginning has no pace', () => {
