@@ -102,6 +102,10 @@ test('several sources share the newest days of those that are not far behind', (
     known: { from: day(9), to: day(28) },
     leftOut: ['stopped', 'unread'],
   });
+  expect(commonDays({ spend, stopped: { from: first, to: day(4) } }, day(3))).toEqual({
+    known: { from: spend.from, to: day(3) },
+    leftOut: [],
+  });
   expect(commonDays({ unread: null })).toEqual({ known: null, leftOut: ['unread'] });
 });
 

@@ -117,12 +117,17 @@ export const changeOf = (before: number | null, now: number | null): number | nu
 
 /**
  * The days that all sources know, for what adds them up or divides them. Those that lag too far behind are
- * left out, and whoever shows the figure names them.
+ * left out, and whoever shows the figure names them. Of a period that ended earlier, `until` is the last day: what
+ * has stopped since then knows it whole.
  */
 export function commonDays<Name extends string>(
   sources: Readonly<Record<Name, DayWindow | null>>,
+  until?: string,
 ): { known: DayWindow | null; leftOut: Name[] } {
-  const all = Object.entries(sources) as [Name, DayWindow | null][];
+  const all = (Object.entries(sources) as [Name, DayWindow | null][]).map(
+    ([name, known]) =>
+      [name, known && until ? overlapOf(known, { from: known.from, to: until }) : known] as const,
+  );
   const newest = all.map(([, known]) => known?.to ?? '').reduce(later, '');
   const isCurrent = (known: DayWindow | null): known is DayWindow =>
     known !== null && keepsUp(known.to, newest);

@@ -52,7 +52,7 @@ export function readAdsEarnings(
     rows: joined.rows.sort((one, other) => other.spend - one.spend),
     warnings: [
       ...(names
-        ? [`RevenueCat's figures of ${names} have stopped: their revenue is unknown.`]
+        ? [`RevenueCat's figures of ${names} don't reach these days: their revenue is unknown.`]
         : []),
       ...joined.warnings,
     ],

@@ -58,10 +58,13 @@ export function adsWindow(store: StoreReader, query: PeriodQuery): AdsWindow {
     return { window, ...coverageOf(null, window), stopped: new Map() };
   }
   const projects = knownAttributionDays(store);
-  const { known, leftOut } = commonDays<string>({
-    ads,
-    ...Object.fromEntries(projects.map(({ id, ...told }) => [id, overlapOf(told, ads)])),
-  });
+  const { known, leftOut } = commonDays<string>(
+    {
+      ads,
+      ...Object.fromEntries(projects.map(({ id, ...told }) => [id, overlapOf(told, ads)])),
+    },
+    query.to,
+  );
   const window = daysOf(known ?? ads, asked);
   const stopped = projects.filter(({ id }) => leftOut.includes(id));
   const covered = overlapOf(known ?? ads, window);

@@ -80,6 +80,7 @@ export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatR
       const wanted = projects.filter((project) => !projectId || project.projectId === projectId);
       const { known, leftOut } = commonDays(
         Object.fromEntries(wanted.map((one) => [one.projectId, knownRevenueDays(store, one)])),
+        query.to,
       );
       const shown = wanted.filter((project) => !leftOut.includes(project.projectId));
       const asked = known ? daysOf(known, periodOf(query)) : { from: empty.from, to: empty.to };
