@@ -69,13 +69,18 @@ function subscriptionLines(
   const mrrChange = signed(mrrDeltaPct, percent(mrrDeltaPct, 1));
   const daily = (churn: number | null) => (churn === null ? 'N/A' : percent(churn, 2));
   const monthly = monthlyChurnPct(metrics.avgChurnPct30d);
+  // Whoever pays pays something: no day had exchange rates.
+  const isPriced = metrics.mrrUsd > 0 || metrics.payingSubscribers === 0;
+  const mrr = isPriced
+    ? `MRR $${grouped(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago)`
+    : 'MRR unknown';
   const { trialStarts, trialConversions, trialConversionPct } = totals30d;
   const trialRate = trialConversionPct === null ? 'N/A' : percent(trialConversionPct, 1);
   return [
     isCrossStore(facts)
       ? "App Store-only subscription metrics (net proceeds, iOS only — NOT this product's MRR or subscriber count; use them only for iOS churn and trials):"
       : 'ASC subscription metrics (paying subscribers — use these for "subs" / MRR):',
-    `Latest (${metrics.latestDate}): MRR $${grouped(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago) | Paying subs ${grouped(metrics.payingSubscribers)} | ARPU $${metrics.arpuUsd.toFixed(2)}`,
+    `Latest (${metrics.latestDate}): ${mrr} | Paying subs ${grouped(metrics.payingSubscribers)} | ARPU ${isPriced ? `$${metrics.arpuUsd.toFixed(2)}` : 'unknown'}`,
     `Churn: ${monthly === null ? 'N/A' : `${monthly.toFixed(1)}%`} a month | latest day ${daily(churnRateLatest)} | average day ${daily(metrics.avgChurnPct30d)}`,
     `${windowDays}d trials: ${trialStarts} starts, ${trialConversions} conversions (${trialRate})`,
     ...(missing.length > 0

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { spanInWords } from '#common/day-span.ts';
 import { addDays } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import type { Hypothesis } from '../../memory/hypotheses.ts';
@@ -49,7 +50,7 @@ test('a fall is one signal that grows, a broken forecast and a due verdict are o
     },
     {
       kind: 'forecast_breach',
-      summary: 'Downloads came to 44 a day this week; 100 were foretold.',
+      summary: `Downloads came to 44 a day in ${spanInWords({ from: '2026-12-24', to: '2026-12-30' })}; 100 were foretold.`,
     },
     { kind: 'hypothesis_due', summary: 'A verdict is due: Ratings drive rank' },
   ]);

@@ -1,5 +1,6 @@
 /** What a briefing notices in the figures and in its own claims, for the workflows that wait for it. */
 
+import { spanInWords } from '#common/day-span.ts';
 import { addDays } from '#common/days.ts';
 import { grouped, meanOf, meanOfKnown, medianOf, moneyText } from '#common/figures.ts';
 import { fieldsOf } from '#common/loose-values.ts';
@@ -134,7 +135,8 @@ async function recordBreach(app: App, series: MetricSeries): Promise<void> {
     meanOf(foretold.points.map((point) => point[name])) ?? 0;
   if (came >= mean('lo80') && came <= mean('hi80')) return;
   const direction: Direction = came < mean('value') ? 'down' : 'up';
-  const weekNumber = Math.floor(Date.parse(week.at(-1)?.date ?? '') / (WEEK * DAY_MS));
+  const [from, to] = [week[0]?.date ?? '', week.at(-1)?.date ?? ''];
+  const weekNumber = Math.floor(Date.parse(to) / (WEEK * DAY_MS));
   await recordSignal({
     ...app,
     kind: 'forecast_breach',
@@ -142,7 +144,7 @@ async function recordBreach(app: App, series: MetricSeries): Promise<void> {
     fingerprint: `forecast:${metricPath}:${direction}:${weekNumber}`,
     metricPath,
     magnitude: rounded((came / Math.max(mean('value'), 1) - 1) * 100, 1),
-    summary: `${label} came to ${amountText(series, came)} a day this week; ${amountText(series, mean('value'))} were foretold.`,
+    summary: `${label} came to ${amountText(series, came)} a day in ${spanInWords({ from, to })}; ${amountText(series, mean('value'))} were foretold.`,
     payload: { direction, expected: mean('value'), came },
   });
 }

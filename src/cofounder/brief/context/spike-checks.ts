@@ -5,6 +5,7 @@ import { addDays, isoDaysAgo } from '#common/days.ts';
 import { medianOf, moneyText, sumOf } from '#common/figures.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import { readStoreHistory } from '../../figures/store-history.ts';
@@ -166,7 +167,9 @@ async function paidLines({ ownerEmail, appId }: BriefedApp, day: string): Promis
     .gte('metric_date', addDays(day, -SERIES_DAYS))
     .lte('metric_date', day)
     .limit(2000);
-  if (data.length === 0) return [];
+  const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+  // Ads that were not read yet may well be behind it.
+  if (data.length === 0 || !known || known.to < day) return [];
   const days = Map.groupBy(data, ({ metric_date: date }) => date);
   const spendOf = (rows: typeof data) => sumOf(rows.map(({ spend }) => spend ?? 0));
   const median = medianOf([...days.values()].map(spendOf));

@@ -6,7 +6,7 @@ import { isoDay } from '#common/days.ts';
 import { grouped, moneyText } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
-import { coverageInWords } from '#common/periods.ts';
+import { coverageInWords, type Figure } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
@@ -33,6 +33,13 @@ function notesOn(week: Week | null, percent: number | null): string {
   const days = week && `${week.from} to ${week.to}${coverage ? `, only ${coverage}` : ''}`;
   const change = percent !== null && `${percent >= 0 ? '+' : ''}${percent}% vs the 7 days before`;
   return ` (${[change, days].filter(Boolean).join('; ')})`;
+}
+
+/** "30d: 4,200", or "30d: 1,700, only 12 of 30 days" where the others are unknown. */
+function monthOf(month: Figure | null, inWords: (value: number) => string): string {
+  if (!month || month.value === null) return '30d: unknown';
+  const coverage = coverageInWords(month);
+  return `30d: ${inWords(month.value)}${coverage ? `, only ${coverage}` : ''}`;
 }
 
 const UNKNOWN = 'unknown, which is not zero';
@@ -105,25 +112,24 @@ const IN_WORDS = new Intl.ListFormat('en');
 
 function downloadsOf({
   downloads7d: week,
-  downloads30d: month,
   ...metrics
 }: NonNullable<StoreFigures['metrics']>): string {
   if (week === null) return `downloads: ${UNKNOWN}`;
   const notes = notesOn(metrics.downloadsWeek, metrics.deltaDownloadsPct);
-  return `downloads 7d: ${grouped(week)} | 30d: ${grouped(month ?? week)}${notes}`;
+  return `downloads 7d: ${grouped(week)} | ${monthOf(metrics.downloadsMonth, grouped)}${notes}`;
 }
 
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {
     return `revenue: not tracked. ${metrics.revenueUntrackedReason ?? ''}`.trim();
   }
-  const { revenue7d: week, revenue30d: month } = metrics;
+  const { revenue7d: week, revenueMonth } = metrics;
   // The App Store tells what it leaves of a sale, Google Play what the customer paid.
   const name = 'revenueTracked' in metrics ? 'revenue' : 'proceeds';
   if (week === null) return `${name}: ${UNKNOWN}`;
   const perInstall = 'revenuePerInstall7d' in metrics ? metrics.revenuePerInstall7d : null;
   return [
-    `${name} 7d: ${moneyText(week)} | 30d: ${moneyText(month ?? week)}`,
+    `${name} 7d: ${moneyText(week)} | ${monthOf(revenueMonth, moneyText)}`,
     notesOn(metrics.revenueWeek, metrics.deltaRevenuePct),
     perInstall === null ? '' : `. For each install of the same days: ${moneyText(perInstall)}`,
   ].join('');
