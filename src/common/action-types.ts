@@ -107,12 +107,6 @@ const budgetChange = (
     ? { before: present ? present + per : null, after: after + per }
     : { after: '' };
 
-const appleBudgetText = ({
-  dailyBudgetAmount: amount,
-  currency = '',
-}: Pick<ActionOf<'asa_campaign_update'>, 'dailyBudgetAmount' | 'currency'>): string =>
-  amount ? amountText(Number(amount), currency) : '?';
-
 function droppedTermsWarning(terms: readonly { keyword: string; rank: number }[]): string {
   const named = terms.map(({ keyword, rank }) => `"${keyword}" (#${rank})`).join(', ');
   return `This drops words for which the app ranks now: ${named}`;
@@ -252,9 +246,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     area: 'ads',
     words: ['apple (?:search )?ads', 'campaign', 'budget'],
     providers: ['apple_search_ads'],
-    title: ({ operation, campaignName, ...budget }) =>
+    title: ({ operation, campaignName, dailyBudgetAmount, currency }) =>
       operation === 'set_budget'
-        ? words`Apple Ads budget → ${appleBudgetText(budget)}/day: ${campaignName}`
+        ? words`Apple Ads budget → ${amountText(Number(dailyBudgetAmount), currency)}/day: ${campaignName}`
         : words`${operation && capitalized(operation)} Apple Ads campaign: ${campaignName}`,
     target: ({ campaignId }) => campaignId,
     identity: ({ campaignId, operation, dailyBudgetAmount }) => [
@@ -262,8 +256,8 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
       operation,
       dailyBudgetAmount,
     ],
-    text: ({ operation, presentBudget, ...budget }) =>
-      budgetChange(operation, presentBudget, appleBudgetText(budget)),
+    text: ({ operation, presentBudget, dailyBudgetAmount, currency }) =>
+      budgetChange(operation, presentBudget, amountText(Number(dailyBudgetAmount), currency)),
     isForChat: true,
   },
   asa_keyword_bid_update: {
@@ -316,12 +310,12 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     providers: ['tiktok_ads'],
     title: ({ operation, campaignName, budget, currency }) =>
       operation === 'set_budget'
-        ? words`TikTok budget → ${budget ? amountText(budget, currency ?? '') : '?'}: ${campaignName}`
+        ? words`TikTok budget → ${amountText(budget, currency)}: ${campaignName}`
         : words`${operation && capitalized(operation)} on TikTok: ${campaignName}`,
     target: ({ campaignId }) => campaignId,
     identity: ({ campaignId, operation, budget }) => [campaignId, operation, budget],
     text: ({ operation, presentBudget, budget, currency }) =>
-      budgetChange(operation, presentBudget, budget ? amountText(budget, currency ?? '') : '?', ''),
+      budgetChange(operation, presentBudget, amountText(budget, currency), ''),
     isForChat: true,
   },
   ugc_clip: {

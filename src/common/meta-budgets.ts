@@ -18,12 +18,13 @@ export function metaBudgetText(
   counted: number | null | undefined,
   currency: string | null | undefined,
 ): string {
-  const units = currency ? metaUnitsOf(currency) : null;
-  return !counted || !currency || !units ? '?' : amountText(counted / units, currency);
+  const units = metaUnitsOf(currency ?? '');
+  return amountText(units && (counted ?? 0) / units, currency ?? '');
 }
 
-/** "€40", "$12.50"; a currency that doesn't exist stands behind the amount as it was given. */
-export function amountText(amount: number, currency: string): string {
+/** "€40"; "?" without an amount. A currency that doesn't exist stands behind it as it was given. */
+export function amountText(amount: number | null | undefined, currency = ''): string {
+  if (!amount) return '?';
   const code = currency.trim().toUpperCase();
   if (!CURRENCIES.has(code)) return `${amount} ${currency}`.trim();
   return amount.toLocaleString('en-US', {

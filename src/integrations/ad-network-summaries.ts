@@ -68,9 +68,6 @@ function lastDayOf(timeZone: string | null, to?: string): string {
   return to && to < yesterday ? to : yesterday;
 }
 
-/** So many complete days up to that one. */
-const windowOf = (days: number, to: string) => [addDays(to, 1 - days), to] as const;
-
 /** Of one period; an account's currency had another worth in each. */
 type Spent = { campaigns: readonly CampaignTotal[]; unitsPerDollar: number | null };
 
@@ -84,30 +81,28 @@ export async function collectMetaAdsSummaries(
   const accounts = await getChosenMetaAdAccounts(request.ownerEmail);
   const summaries = await Promise.all(
     accounts.map(async (account) => {
-      const { id: adAccountId, name, currency, timezone_name: timeZone } = account;
-      const to = lastDayOf(timeZone, lastDay);
-      const [month, week, monthUnits, weekUnits, scopeInputs] = await Promise.all([
-        metaCampaigns(token, adAccountId, MONTH, to),
-        metaCampaigns(token, adAccountId, WEEK, to),
-        metaUnits(token, account, MONTH, to),
-        metaUnits(token, account, WEEK, to),
+      const { id: adAccountId, name, currency } = account;
+      const [month, week, scopeInputs] = await Promise.all([
+        readMetaPeriod(token, account, MONTH, lastDay),
+        readMetaPeriod(token, account, WEEK, lastDay),
         cache.get(`meta-ads-scope:${token.ownerEmail}:${adAccountId}`, CACHE_MS, () =>
           fetchMetaAdsScopeInputs(token, adAccountId),
         ),
       ]);
-      const insightsPayload = { data: month };
+      const insightsPayload = { data: month.rows };
       const asked = { request, token, adAccountId, insightsPayload, scopeInputs };
       const { thisAppRows } = await scopeMetaInsightsForApp(asked);
       const ids = new Set(thisAppRows.map(campaignIdFromInsightRow));
+      const spentOnApp = ({ rows, unitsPerDollar }: typeof month): Spent => ({
+        campaigns: rows
+          .filter((row) => ids.has(campaignIdFromInsightRow(row)))
+          .map(metaCampaignTotal),
+        unitsPerDollar,
+      });
       return summaryOf(
         { network: 'meta_ads', scope: 'app', accountName: name, currency, exclusion: null },
-        { campaigns: thisAppRows.map(metaCampaignTotal), unitsPerDollar: monthUnits },
-        {
-          campaigns: week
-            .filter((row) => ids.has(campaignIdFromInsightRow(row)))
-            .map(metaCampaignTotal),
-          unitsPerDollar: weekUnits,
-        },
+        spentOnApp(month),
+        spentOnApp(week),
       );
     }),
   );
@@ -123,29 +118,29 @@ export async function metaSpendOfCompany(
   if (!token) return null;
   const spends = await Promise.all(
     (await getChosenMetaAdAccounts(ownerEmail)).map(async (account) => {
-      const to = lastDayOf(account.timezone_name, lastDay);
-      const campaigns = await metaCampaigns(token, account.id, MONTH, to);
-      const units = await metaUnits(token, account, MONTH, to);
-      return (
-        units && rounded(sumOf(campaigns.map((row) => metaCampaignTotal(row).spend)) / units, 2)
-      );
+      const { rows, unitsPerDollar } = await readMetaPeriod(token, account, MONTH, lastDay);
+      const spend = sumOf(rows.map((row) => metaCampaignTotal(row).spend));
+      return unitsPerDollar && rounded(spend / unitsPerDollar, 2);
     }),
   );
   return sumOfKnown(spends);
 }
 
-const metaCampaigns = (token: MetaAdsConnection, adAccountId: string, days: number, to: string) =>
-  readMetaCampaigns(token, adAccountId, ...windowOf(days, to));
-
-const metaUnits = (
+/** The campaigns of so many complete days, and what the account's currency was worth in them. */
+async function readMetaPeriod(
   token: MetaAdsConnection,
-  account: Pick<MetaAdAccount, 'id' | 'currency'>,
+  account: Pick<MetaAdAccount, 'id' | 'currency' | 'timezone_name'>,
   days: number,
-  to: string,
-) => {
-  const [since, until] = windowOf(days, to);
-  return metaUnitsPerDollar(token, account, { since, until });
-};
+  lastDay?: string,
+) {
+  const until = lastDayOf(account.timezone_name, lastDay);
+  const since = addDays(until, 1 - days);
+  const [rows, unitsPerDollar] = await Promise.all([
+    readMetaCampaigns(token, account.id, since, until),
+    metaUnitsPerDollar(token, account, { since, until }),
+  ]);
+  return { rows, unitsPerDollar };
+}
 
 /** What each campaign of an ad account cost and brought between two days. */
 export function readMetaCampaigns(
@@ -188,7 +183,7 @@ export async function collectTikTokAdsSummaries(
   const { advertiser_id: advertiserId, name, currency } = advertiser;
   const to = lastDayOf(advertiser.timezone, lastDay);
   const campaigns = (days: number) => {
-    const [from] = windowOf(days, to);
+    const from = addDays(to, 1 - days);
     const key = `tiktok-ads-campaigns:${ownerEmail}:${advertiserId}:${from}:${to}`;
     return cache.get(key, CACHE_MS, async (): Promise<Spent> => {
       const { rows } = await getTikTokAdsPerformance({ token, advertiserId, from, to });

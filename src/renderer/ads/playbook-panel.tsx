@@ -7,7 +7,6 @@ import type { PlaybookRecommendation, PlaybookStep } from '#common/ads-playbook.
 import { counted } from '#common/counted.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { cx } from '#renderer/ui/cx.ts';
 import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
@@ -77,10 +76,7 @@ export function RoasWorkflowPanel({ appId, rangeDays, onConnect }: RoasWorkflowP
         id={body}
         hidden={isMinimized}
         aria-busy={query.isPlaceholderData}
-        className={cx(
-          'grid gap-4 px-6 py-4 [&[hidden]]:hidden',
-          query.isPlaceholderData && 'ui-outdated',
-        )}
+        className="ui-reloading grid gap-4 px-6 py-4 [&[hidden]]:hidden"
       >
         <p className="text-label text-muted">
           ROAS loop: RevenueCat attribution, Apple Ads spend, scale/kill keywords, review gate by

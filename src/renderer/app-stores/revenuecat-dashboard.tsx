@@ -9,7 +9,6 @@ import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { cx } from '#renderer/ui/cx.ts';
 import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -121,7 +120,7 @@ export function RevenueCatDashboard({
   }
   const isWaiting = loading && !data;
   return (
-    <div aria-busy={isOutdated} className={cx('flex flex-col gap-4', isOutdated && 'ui-outdated')}>
+    <div aria-busy={isOutdated} className="ui-reloading flex flex-col gap-4">
       <PeriodNote
         provider="revenuecat"
         periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}

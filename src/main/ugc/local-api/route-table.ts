@@ -1,7 +1,8 @@
 /** What the engine's routes take and answer, by the records that pages ask with. */
 
 import type { UgcLocalReply } from '#bridge/ugc.ts';
-import type { MembersOf, Route, SomeRoute } from '#common/api/route.ts';
+import type { Route, SomeRoute } from '#common/api/route.ts';
+import type { Given } from '#server/api/area.ts';
 
 /** For an answer that says more than its data. */
 export class Reply<Data> {
@@ -23,14 +24,10 @@ export const accepted = <Data>(data: Data) => new Reply(202, data);
 export const limitOf = ({ limit }: { readonly limit?: unknown }): number =>
   Math.max(Math.trunc(Number(limit)) || 50, 1);
 
-/**
- * `given` has the members of the route's input, from wherever they came. Anybody can send anything, so
- * their values are unknown; those that the path names are texts.
- */
 type Handler<Each extends SomeRoute> =
-  Each extends Route<infer Input, infer Data>
+  Each extends Route<object, infer Data>
     ? (
-        given: { readonly [Member in MembersOf<Input>]?: unknown },
+        given: Given<Each>,
         accessToken: string | null,
       ) => Data | Reply<Data> | Promise<Data | Reply<Data>>
     : never;
@@ -46,6 +43,7 @@ export const served = <Routes extends Readonly<Record<string, SomeRoute>>>(
   handlers: StudioHandlers<Routes>,
 ): ServedRoute[] =>
   Object.entries(routes).map(([name, { method, path }]) => ({
-    ...{ method, path },
+    method,
+    path,
     handle: handlers[name] as Handler<SomeRoute>,
   }));

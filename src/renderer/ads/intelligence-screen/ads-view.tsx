@@ -10,7 +10,6 @@ import {
 } from '#renderer/app-stores/local-data/panel-header.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { normalizePlatform } from '#renderer/data/user-apps.ts';
-import { cx } from '#renderer/ui/cx.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -62,7 +61,7 @@ export function AdsView({
       />
       <div
         aria-busy={query.isPlaceholderData}
-        className={cx('flex min-h-0 flex-1 flex-col', query.isPlaceholderData && 'ui-outdated')}
+        className="ui-reloading flex min-h-0 flex-1 flex-col"
       >
         <QueryView
           query={query}

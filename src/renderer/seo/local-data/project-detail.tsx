@@ -13,7 +13,6 @@ import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
-import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
@@ -21,7 +20,7 @@ import { useIsLocalSeo } from '../mode.ts';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { Movers } from '../overview/movers-panel.tsx';
-import { VisibilityChart } from '../overview/visibility-chart.tsx';
+import { VisibilityPanel } from '../overview/visibility-panel.tsx';
 import type { SeoPlace } from '../workspace/context.tsx';
 import { matchUserAppForSeoProject } from '../workspace/project-app.ts';
 import { NO_APP } from '../workspace/project-fields.tsx';
@@ -80,20 +79,7 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           )}
         </div>
       </div>
-      <DashboardPanel
-        title="Average position"
-        description="Of the website for every tracked keyword, by day."
-        bodyClassName="p-4"
-      >
-        <QueryView
-          query={visibility}
-          dense
-          loading={<Skeleton className="h-55" />}
-          failure="Couldn't load the positions"
-        >
-          {(series) => <VisibilityChart series={series} />}
-        </QueryView>
-      </DashboardPanel>
+      <VisibilityPanel query={visibility} />
       <Movers query={movers} onOpen={open} />
       <QueryView
         query={keywords}

@@ -8,7 +8,6 @@ import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
-import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Delta, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
@@ -20,7 +19,7 @@ import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { formatCents } from './figures.ts';
 import { Movers, MoversSkeleton } from './movers-panel.tsx';
-import { VisibilityChart } from './visibility-chart.tsx';
+import { VisibilityPanel } from './visibility-panel.tsx';
 
 export const SeoOverviewPanel = () => (
   <SeoProjectGate>{(project) => <Overview project={project} />}</SeoProjectGate>
@@ -41,7 +40,7 @@ function Overview({ project }: { project: SeoProject }) {
         <DashboardPageContent>
           {figures.usage.pausedDueToBudget && <BudgetSpent usage={figures.usage} />}
           <Figures stats={figures} />
-          <VisibilityPanel projectId={project.id} />
+          <RecentVisibility projectId={project.id} />
           <RecentMovers projectId={project.id} />
         </DashboardPageContent>
       )}
@@ -143,28 +142,13 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
   );
 }
 
-function VisibilityPanel({ projectId }: { projectId: string }) {
+function RecentVisibility({ projectId }: { projectId: string }) {
   const query = useApiQuery(
     seoProjectRoutes.getVisibility,
     { id: projectId, days: 30 },
     { ...KEPT_FRESH, select: ({ series }) => series },
   );
-  return (
-    <DashboardPanel
-      title="Average position"
-      description="Of the website for every tracked keyword, by day."
-      bodyClassName="p-4"
-    >
-      <QueryView
-        query={query}
-        dense
-        loading={<Skeleton className="h-55" />}
-        failure="Couldn't load the positions"
-      >
-        {(series) => <VisibilityChart series={series} />}
-      </QueryView>
-    </DashboardPanel>
-  );
+  return <VisibilityPanel query={query} />;
 }
 
 function RecentMovers({ projectId }: { projectId: string }) {

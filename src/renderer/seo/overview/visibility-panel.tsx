@@ -1,5 +1,7 @@
 import { lazy, Suspense } from 'react';
 import type { SeoVisibilityPoint } from '#common/seo.ts';
+import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { type Query, QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 
 /** Brings the chart library along. */
@@ -8,7 +10,24 @@ const RankHistoryChart = lazy(
 );
 
 /** The average position of all keywords, day by day. */
-export function VisibilityChart({ series }: { series: readonly SeoVisibilityPoint[] }) {
+export const VisibilityPanel = ({ query }: { query: Query<readonly SeoVisibilityPoint[]> }) => (
+  <DashboardPanel
+    title="Average position"
+    description="Of the website for every tracked keyword, by day."
+    bodyClassName="p-4"
+  >
+    <QueryView
+      query={query}
+      dense
+      loading={<Skeleton className="h-55" />}
+      failure="Couldn't load the positions"
+    >
+      {(series) => <VisibilityChart series={series} />}
+    </QueryView>
+  </DashboardPanel>
+);
+
+function VisibilityChart({ series }: { series: readonly SeoVisibilityPoint[] }) {
   if (series.filter(({ avgPosition }) => avgPosition !== null).length < 2) {
     return (
       <p className="py-6 text-center text-muted">
