@@ -146,13 +146,13 @@ async function shareKeys(hostedService: HostedService, isNew: boolean): Promise<
   const { createKeysInCloud } = await import('#main/cofounder-worker/keys-in-cloud.ts');
   const { createStoreAccounts } = await import('#main/cofounder-worker/store-accounts.ts');
   const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
-  const { createReviewsCloud } = await import('#main/lookups/reviews-cloud.ts');
+  const { createCloud } = await import('#main/account/cloud.ts');
   const place = { hostedService, authStorage: createAuthStorage() };
   const database = openDesktopDatabase();
   const { keep, follow } = createKeysInCloud({
     ...createStoreAccounts({ ...place, database, adAccounts: null }),
     accessToken: createTokenSource(place),
-    cloud: createReviewsCloud(createHostedApi(place)),
+    cloud: createCloud(createHostedApi(place)),
   });
   for (const provider of ['app_store_connect', 'google_play', 'apple_search_ads', 'revenuecat']) {
     await (isNew ? keep(provider, true) : follow(provider));

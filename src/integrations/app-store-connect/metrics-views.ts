@@ -82,15 +82,16 @@ const toldOf = ({ from, to, days, missing }: DayWindow & Coverage): Told => ({
   }),
 });
 
-export function buildMetricsOverview(
-  input: DayWindow &
-    Coverage & {
-      salesRows: AscSalesDailyRow[];
-      visitedSales: readonly AscSalesDailyRow[];
-      countryRows: readonly AscCountryDailyRow[];
-      analyticsRows: readonly AscAcquisitionDailyRow[];
-    },
-): AscMetricsOverview {
+type StoredMetrics = DayWindow &
+  Coverage & {
+    salesRows: AscSalesDailyRow[];
+    /** Sales of the days of the visits, which are told later. */
+    visitedSales: readonly AscSalesDailyRow[];
+    countryRows: readonly AscCountryDailyRow[];
+    analyticsRows: readonly AscAcquisitionDailyRow[];
+  };
+
+export function buildMetricsOverview(input: StoredMetrics): AscMetricsOverview {
   const { salesRows, visitedSales, countryRows, analyticsRows } = input;
   const days = readableDays(input);
   const salesByApp = Map.groupBy(salesRows, (row) => row.app_apple_id);
@@ -115,16 +116,7 @@ export function buildMetricsOverview(
 }
 
 /** The rows are those of one app. */
-export function buildAppDetail(
-  input: DayWindow &
-    Coverage & {
-      appId: string;
-      salesRows: readonly AscSalesDailyRow[];
-      visitedSales: readonly AscSalesDailyRow[];
-      countryRows: readonly AscCountryDailyRow[];
-      analyticsRows: readonly AscAcquisitionDailyRow[];
-    },
-): AscAppDetail {
+export function buildAppDetail(input: StoredMetrics & { appId: string }): AscAppDetail {
   const { appId, days, missing, salesRows, visitedSales, countryRows, analyticsRows } = input;
   const appName = salesRows[0]?.app_name || appId;
   const sales = new Map(salesRows.map((row) => [row.metric_date, row]));
@@ -168,7 +160,6 @@ function salesTotals(
   days: Coverage['days'],
   sales: readonly AscSalesDailyRow[],
   analytics: readonly AscAcquisitionDailyRow[],
-  /** Of the days of the visits, which are told later. */
   visitedSales: readonly AscSalesDailyRow[],
 ): SalesTotals {
   const downloads = new Map(visitedSales.map((row) => [appAndDay(row), toNumber(row.downloads)]));

@@ -3,6 +3,7 @@
 import { errorMessage } from '#common/error-message.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { createAuthStorage } from '#main/account/auth-storage.ts';
+import { createCloud } from '#main/account/cloud.ts';
 import { createHostedApi, identityFromToken } from '#main/account/hosted-api.ts';
 import { configuredHostedService, signInCallbackUrl } from '#main/account/hosted-service.ts';
 import { startLocalServiceProcess } from '#main/account/local-service.ts';
@@ -24,7 +25,6 @@ import {
 } from '#main/databases/store-check.ts';
 import { endHeavyReads, readElsewhere } from '#main/heavy-reads/pool.ts';
 import { readFollowedKeywords } from '#main/lookups/followed-keywords.ts';
-import { createReviewsCloud } from '#main/lookups/reviews-cloud.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
 import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
@@ -212,7 +212,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       overview,
       keysInCloud:
         configured &&
-        createKeysInCloud({ ...accounts, accessToken, cloud: createReviewsCloud(hostedApi) }),
+        createKeysInCloud({ ...accounts, accessToken, cloud: createCloud(hostedApi) }),
     }),
     ...connectorRequests({ connector, desktop, hostedService }),
     ...cofounderRequests(cofounder),

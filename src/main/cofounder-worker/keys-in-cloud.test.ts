@@ -4,7 +4,7 @@ import { registerCofounderRoutes } from '#cofounder/api/routes.ts';
 import type { StoreAccount } from '#common/store-accounts.ts';
 import { getAscCredentialsFull } from '#integrations/app-store-connect/credentials.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
-import { createReviewsCloud } from '#main/lookups/reviews-cloud.ts';
+import { createCloud } from '#main/account/cloud.ts';
 import { takeNotices } from '#node/notices.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { testDatabase } from '#server/database/test-database.ts';
@@ -42,7 +42,7 @@ let isReachable = true;
 const { list, keep, follow } = createKeysInCloud({
   storeAccounts: async ({ provider }) => (saved[provider] ?? []) as StoreAccount[],
   accessToken: async () => `.${claims.toString('base64url')}.`,
-  cloud: createReviewsCloud({
+  cloud: createCloud({
     callAuthenticatedWebApi: async ({ method, path, body, workspaceId }) => {
       expect(workspaceId).toBeNull();
       if (!isReachable) throw new Error('Orvanta could not be reached.');

@@ -7,9 +7,9 @@ import { errorMessage } from '#common/error-message.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { providerLabel } from '#common/providers.ts';
 import type { KeptKeys } from '#common/store-accounts.ts';
+import type { Cloud } from '#main/account/cloud.ts';
 import { identityFromToken } from '#main/account/hosted-api.ts';
 import type { createTokenSource } from '#main/account/saved-session.ts';
-import type { ReviewsCloud } from '#main/lookups/reviews-cloud.ts';
 import { addNotice } from '#node/notices.ts';
 
 export type KeysInCloud = {
@@ -22,7 +22,7 @@ export type KeysInCloud = {
 
 type Options = Pick<MainProcessQuestions, 'storeAccounts'> & {
   accessToken: ReturnType<typeof createTokenSource>;
-  cloud: ReviewsCloud;
+  cloud: Cloud;
 };
 
 export function createKeysInCloud({ storeAccounts, accessToken, cloud }: Options): KeysInCloud {

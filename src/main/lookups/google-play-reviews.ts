@@ -17,9 +17,9 @@ import {
   mergeGooglePlayReviews,
   normalizeGooglePlayReviews,
 } from '#integrations/google-play/reviews.ts';
+import type { Cloud } from '#main/account/cloud.ts';
 import { readStore } from '#main/databases/store-reader.ts';
 import { getGooglePlayCreds } from '#main/datasets/sync-engine.ts';
-import type { ReviewsCloud } from './reviews-cloud.ts';
 
 const LIVE_PAGE = 100;
 
@@ -77,7 +77,7 @@ export async function fetchGooglePlayReviewsLocalPage(
 export async function fetchGooglePlayReviewsCloudPage(
   packageName: string,
   { limit = LIVE_PAGE, pageToken }: PageOptions,
-  cloud: ReviewsCloud,
+  cloud: Cloud,
   accessToken: string,
 ): Promise<LiveReviewsPage> {
   const asked = { packageName, limit, ...(pageToken && { pageToken }) };
@@ -89,7 +89,7 @@ export async function fetchGooglePlayReviewsCloudPage(
   return normalizeGooglePlayReviews((page ?? {}) as GooglePlayReviewsPage);
 }
 
-export type ReviewsAccess = { mode: DataMode; cloud: ReviewsCloud | null; accessToken?: string };
+export type ReviewsAccess = { mode: DataMode; cloud: Cloud | null; accessToken?: string };
 
 export async function fetchAllGooglePlayLiveReviews(
   packageName: string,

@@ -22,7 +22,7 @@ const { upsertGooglePlayReviews } = await import('#main/datasets/google-play/row
 const { writeKeychain } = await import('#shell/keychain.ts');
 const { getOwnedReviewsPayload } = await import('./owned-reviews.ts');
 const { GOOGLE_PLAY_REPLY_UNAVAILABLE, replyToOwnedReview } = await import('./review-replies.ts');
-const { createReviewsCloud } = await import('./reviews-cloud.ts');
+const { createCloud } = await import('#main/account/cloud.ts');
 
 const company = createCompany({ days: 400 });
 const [app] = company.apps;
@@ -64,7 +64,7 @@ const saveAllKeys = () =>
   });
 
 const hosted = vi.fn<(request: { path: string; body?: unknown }) => Promise<ApiProxyResult>>();
-const cloud = createReviewsCloud({ callAuthenticatedWebApi: hosted });
+const cloud = createCloud({ callAuthenticatedWebApi: hosted });
 const refusal = (status: number, message?: string) => ({
   ok: false,
   status,

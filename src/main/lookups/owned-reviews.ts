@@ -4,6 +4,7 @@ import type { OwnedReview, OwnedReviewsPayload, OwnedReviewsQuery } from '#bridg
 import { type ApiRequest, requestOf } from '#common/api/request.ts';
 import { ownedReviewRoutes } from '#common/api/store-accounts.ts';
 import { asArray, asRecord, asText, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import type { DataMode } from '#common/providers.ts';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import {
   type AscList,
@@ -13,16 +14,20 @@ import {
 } from '#integrations/app-store-connect/client/resources.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { responseIdOf, responsesIn } from '#integrations/app-store-connect/customer-reviews.ts';
+import { type Cloud, CloudRefusal } from '#main/account/cloud.ts';
 import { getAscCreds } from '#main/datasets/sync-engine.ts';
 import { getGooglePlayReviewsPayload } from './google-play-reviews.ts';
-import { CloudRefusal, effectiveReviewsMode, type ReviewsCloud } from './reviews-cloud.ts';
 
 const PAGE = 50;
+
+/** Without a hosted service everything is asked from here, whatever was chosen. */
+export const effectiveReviewsMode = (mode: DataMode | undefined, cloud: Cloud | null): DataMode =>
+  cloud && mode === 'cloud' ? 'cloud' : 'local';
 
 /** `cloud` is null where no hosted service is configured. */
 export async function getOwnedReviewsPayload(
   query: OwnedReviewsQuery,
-  cloud: ReviewsCloud | null = null,
+  cloud: Cloud | null = null,
 ): Promise<OwnedReviewsPayload> {
   const mode = effectiveReviewsMode(query.mode, cloud);
   const appId = query.appId.trim();
@@ -130,7 +135,7 @@ const liveAscPayload = (page: AscList, source: OwnedReviewsPayload['source']) =>
 async function fetchAscReviewsCloud(
   appId: string,
   { limit, cursor }: AscPage,
-  cloud: ReviewsCloud,
+  cloud: Cloud,
   accessToken: string,
 ): Promise<OwnedReviewsPayload> {
   const { listAppleReviews, listSyncedReviews } = ownedReviewRoutes;

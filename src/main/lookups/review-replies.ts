@@ -11,6 +11,7 @@ import {
   findLiveReviewForBulk,
   isSyntheticGooglePlayReviewId,
 } from '#integrations/google-play/reviews.ts';
+import { type Cloud, CloudRefusal } from '#main/account/cloud.ts';
 import { getAscCreds, getGooglePlayCreds } from '#main/datasets/sync-engine.ts';
 import {
   fetchAllGooglePlayLiveReviews,
@@ -18,8 +19,7 @@ import {
   NO_SERVICE_ACCOUNT,
   type ReviewsAccess,
 } from './google-play-reviews.ts';
-import { localAscCredentials } from './owned-reviews.ts';
-import { CloudRefusal, effectiveReviewsMode, type ReviewsCloud } from './reviews-cloud.ts';
+import { effectiveReviewsMode, localAscCredentials } from './owned-reviews.ts';
 
 export const GOOGLE_PLAY_REPLY_UNAVAILABLE =
   'Google Play takes answers only to reviews of the last 7 days. Answer this one in Play Console.';
@@ -31,7 +31,7 @@ type Road = (reply: Reply) => Promise<unknown>;
 
 export async function replyToOwnedReview(
   input: OwnedReviewReplyInput,
-  cloud: ReviewsCloud | null = null,
+  cloud: Cloud | null = null,
 ): Promise<void> {
   const reply = {
     appId: input.appId.trim(),
@@ -73,7 +73,7 @@ const tokenOf = ({ accessToken }: OwnedReviewReplyInput) => {
 type Roads = {
   hasKey: boolean;
   local: Road;
-  cloud: (reply: Reply, cloud: ReviewsCloud, accessToken: string) => Promise<unknown>;
+  cloud: (reply: Reply, cloud: Cloud, accessToken: string) => Promise<unknown>;
   signInFor: string;
 };
 

@@ -1,9 +1,8 @@
-/** The hosted service's road to the owner's reviews, with the keys that it keeps. */
+/** The hosted service, asked for the owner's store accounts: it has keys of its own to them. */
 
 import type { AuthenticatedRequest } from '#bridge/hosted-service.ts';
 import { fieldsOf } from '#common/loose-values.ts';
-import type { DataMode } from '#common/providers.ts';
-import type { HostedApi } from '#main/account/hosted-api.ts';
+import type { HostedApi } from './hosted-api.ts';
 
 type CloudRequest = Omit<AuthenticatedRequest, 'isOthersWorkspace'> & {
   /** What didn't work, where the service doesn't say it. */
@@ -11,7 +10,7 @@ type CloudRequest = Omit<AuthenticatedRequest, 'isOthersWorkspace'> & {
 };
 
 /** Answers with the reply's `data`. */
-export type ReviewsCloud = (request: CloudRequest) => Promise<unknown>;
+export type Cloud = (request: CloudRequest) => Promise<unknown>;
 
 export class CloudRefusal extends Error {
   readonly status: number;
@@ -22,7 +21,7 @@ export class CloudRefusal extends Error {
   }
 }
 
-export function createReviewsCloud(hostedApi: Pick<HostedApi, 'callAuthenticatedWebApi'>) {
+export function createCloud(hostedApi: Pick<HostedApi, 'callAuthenticatedWebApi'>) {
   return async ({ failure, ...request }: CloudRequest): Promise<unknown> => {
     const reply = await hostedApi.callAuthenticatedWebApi(request);
     const { data, error } = fieldsOf(reply.data);
@@ -31,9 +30,3 @@ export function createReviewsCloud(hostedApi: Pick<HostedApi, 'callAuthenticated
     throw new CloudRefusal(String(message || `${failure} (${reply.status})`), reply.status);
   };
 }
-
-/** Without a hosted service everything is asked from here, whatever was chosen. */
-export const effectiveReviewsMode = (
-  mode: DataMode | undefined,
-  cloud: ReviewsCloud | null,
-): DataMode => (cloud && mode === 'cloud' ? 'cloud' : 'local');
