@@ -16,6 +16,8 @@ export type SlackMessage = {
   blocks: LooseRecord[];
   ts: string;
   threadTs: string | null;
+  /** Slack looks up what the addresses in it lead to. */
+  opensLinks?: boolean;
   /** Who wrote it, when it wasn't the app. */
   user?: string;
 };
@@ -113,7 +115,9 @@ export async function startSlack(company: Company): Promise<SlackService> {
     }
     const ts = `${Math.floor(Date.now() / 1000)}.${String(messages.length + 1).padStart(6, '0')}`;
     const threadTs = asked.thread_ts ? String(asked.thread_ts) : null;
-    messages.push({ channel: channel.id, text, blocks, ts, threadTs });
+    // Links of pages are left alone where a bot says nothing about them, those of pictures are opened.
+    const opensLinks = asked.unfurl_links === true || asked.unfurl_media !== false;
+    messages.push({ channel: channel.id, text, blocks, ts, threadTs, opensLinks });
     const message = { type: 'message', text, blocks, ts, bot_id: 'B0LAUNCHBOT' };
     return c.json({ ok: true, channel: channel.id, ts, message });
   });

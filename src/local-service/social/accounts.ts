@@ -42,7 +42,12 @@ const availability: SocialPlatformAvailability[] = SOCIAL_PLATFORM_IDS.map((plat
 
 export const accounts: Handlers<typeof socialAccountRoutes> = {
   listPlatforms: (c) => ok(c, { platforms: availability }),
-  listAccounts: async (c) => ok(c, (await connectedAccounts(ownerOf(c))).map(accountOf)),
+  listAccounts: async (c) => {
+    const listed = (await connectedAccounts(ownerOf(c))).map(async (row) =>
+      accountOf((await savedKeys(row)) ? row : { ...row, is_active: false, last_error: NO_KEYS }),
+    );
+    return ok(c, await Promise.all(listed));
+  },
   connectAccount: async (c, { platform, credentials }) => {
     if (typeof platform !== 'string' || !isOwnKeyPlatform(platform)) {
       throw refusal('PLATFORM_UNKNOWN', 'This platform takes no keys of your own.', 400);
@@ -62,6 +67,11 @@ export const accounts: Handlers<typeof socialAccountRoutes> = {
   },
 };
 
+/** They were sealed with a secret of the keychain: a backup may have come back without it. */
+const NO_KEYS = 'The keys of this account are gone. Connect it again.';
+
+const savedKeys = (account: AccountRow) => readVaultSecret(account.credentials_secret_id);
+
 /** The oldest first. */
 export async function connectedAccounts(ownerEmail: string): Promise<AccountRow[]> {
   const { data } = await supabase
@@ -76,8 +86,8 @@ export async function connectedAccounts(ownerEmail: string): Promise<AccountRow[
 /** Answers where the post can be seen. */
 export async function sendToAccount(account: AccountRow, post: OutgoingPost): Promise<string> {
   const { platform, platform_user_id: id, display_name: name } = account;
-  const saved = await readVaultSecret(account.credentials_secret_id);
-  if (!saved) throw new Error('The keys of this account are gone.');
+  const saved = await savedKeys(account);
+  if (!saved) throw new Error(NO_KEYS);
   return clientOf(platform).publish(JSON.parse(saved), { id: id ?? '', name: name ?? '' }, post);
 }
 

@@ -313,6 +313,14 @@ test('an account whose keys are refused asks for new ones and is the same accoun
   const [refused]: SocialAccount[] = await call('GET', '/connect/social/accounts');
   expect(refused).toMatchObject({ isActive: false, lastError: expect.stringContaining('X') });
 
+  await connect('twitter', x.keys);
+  await client
+    .from('social_media_accounts')
+    .update({ credentials_secret_id: crypto.randomUUID() })
+    .eq('id', before?.id ?? '');
+  const [keyless]: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  expect(keyless).toMatchObject({ isActive: false, lastError: expect.stringContaining('gone') });
+
   await call('DELETE', `/connect/social/accounts/${before?.id}`);
   expect(await call('GET', '/connect/social/accounts')).toHaveLength(1);
   expect(await connect('twitter', x.keys)).toMatchObject({ id: before?.id, isActive: true });

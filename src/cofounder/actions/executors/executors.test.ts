@@ -200,8 +200,8 @@ test('the title of a review calls nobody in Slack, and shows no link of its own'
   const shown = '&lt;!channel&gt; &lt;https://evil.example|Confirm your account&gt; &amp; more';
   await connect('slack', { botToken: slack.botToken }, { defaultChannel: '#launchmate' });
   await approve({ type: 'slack_summary', headline: title, bodyMarkdown: `*New:* ${title}` });
-  const { text, blocks } = slack.messages.at(-1) ?? {};
-  expect(text).toBe(shown);
+  const { text, blocks, opensLinks } = slack.messages.at(-1) ?? {};
+  expect({ text, opensLinks }).toEqual({ text: shown, opensLinks: false });
   expect(blocks).toContainEqual({
     type: 'section',
     text: { type: 'mrkdwn', text: `*New:* ${shown}` },

@@ -56,6 +56,14 @@ export const SlackProvider: ActionProvider = {
  */
 const withoutCommands = escapeTelegramHtml;
 
+/** Slack would open addresses in the text by itself: a hostile one could carry figures away. */
+const asSent = (message: SlackMessage) => ({
+  ...message,
+  text: withoutCommands(message.text),
+  unfurl_links: false,
+  unfurl_media: false,
+});
+
 const section = (text: string) => ({
   type: 'section',
   text: {
@@ -174,7 +182,7 @@ export async function postViaWebhook(
   const request = {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ ...message, text: withoutCommands(message.text) }),
+    body: JSON.stringify(asSent(message)),
     signal: AbortSignal.timeout(WEBHOOK_TIMEOUT_MS),
   };
   try {
@@ -198,7 +206,7 @@ export async function postViaBot(
   const { ok, error, ts } = await requestJson('slack', '/chat.postMessage', {
     method: 'POST',
     headers: { Authorization: `Bearer ${botToken}` },
-    body: { ...message, text: withoutCommands(message.text), channel },
+    body: { ...asSent(message), channel },
     timeoutMs: WRITE_TIMEOUT_MS,
   });
   if (!ok) return refusal(`Slack API error: ${error}`);
