@@ -143,9 +143,9 @@ function spelledOut(prompt: string, now: Date): string {
       // "November and December 2025"
       .replace(
         everywhere(
-          `(${MONTH}(?: ${DAY})?) (?=(?:${TO}|and) (?:${DAY} )?${MONTH}(?: ${DAY})? (20\\d\\d))`,
+          `${MONTH}(?: ${DAY})? (?=(?:${TO}|and) (?:${DAY} )?${MONTH}(?: ${DAY})? (20\\d\\d))`,
         ),
-        (found, _named, month, _day, _otherDay, other, _lastDay, itsYear) =>
+        (found, month, _day, _otherDay, other, _lastDay, itsYear) =>
           month === other ? found : `${found}${itsYear} `,
       )
       .replace(/\b(week|month|year) before last\b(?! (?:week|month|year))/g, '$1 before last $1')

@@ -213,22 +213,26 @@ async function attemptOnce<Result>(
     const bytes = await readBytes(response, exchange.maxBytes);
     if (!bytes) return fail('unreadable', { status });
     const head = { status, retryAfterMs: retryAfterMs(response.headers) };
-    if (response.ok) {
-      const result = read(bytes, response);
-      if (result === null) return fail('intercepted', { status, text: bytes.toString() });
-      const kind = exchange.kindOf?.(fieldsOf(result));
-      if (!kind) return { result };
-      return fail(kind, { ...head, body: fieldsOf(result) });
+    if (!response.ok) {
+      const { kind, ...told } = refusalIn(response, bytes.toString(), exchange);
+      return fail(kind, { ...head, ...told });
     }
-    const isClockWrong = exchange.isTimed && [400, 401, 403].includes(status) && isOff(response);
-    const text = bytes.toString();
-    const answer = parseRecord(text);
-    const kind = (answer && exchange.kindOf?.(answer)) ?? kindOfStatus(status);
-    return fail(isClockWrong ? 'clock' : kind, { ...head, text, body: answer });
+    const result = read(bytes, response);
+    if (result === null) return fail('intercepted', { status, text: bytes.toString() });
+    const kind = exchange.kindOf?.(fieldsOf(result));
+    return kind ? fail(kind, { ...head, body: fieldsOf(result) }) : { result };
   } catch (error) {
     if (timeout.aborted) return fail('timeout', { cause: error });
     return fail(kindOfLostConnection(error), { cause: error });
   }
+}
+
+function refusalIn(response: Response, text: string, { kindOf, isTimed }: Exchange) {
+  const { status } = response;
+  const body = parseRecord(text);
+  const isClockWrong = isTimed && [400, 401, 403].includes(status) && isOff(response);
+  const kind = isClockWrong ? 'clock' : ((body && kindOf?.(body)) ?? kindOfStatus(status));
+  return { kind, text, body };
 }
 
 function failureOf(

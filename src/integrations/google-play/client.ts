@@ -345,18 +345,17 @@ function readInEdit<Answer = JsonRecord>(
   );
 }
 
+type Change = { validateOnly?: boolean };
+
 function changeInEdit(
   credentials: GooglePlayServiceAccount,
   packageName: string,
   path: string,
-  body: JsonRecord,
-  validateOnly: boolean,
-  method: 'PATCH' | 'PUT' = 'PATCH',
+  { validateOnly = false, ...change }: Change & { method: 'PATCH' | 'PUT'; body: JsonRecord },
 ): Promise<EditOutcome<JsonRecord>> {
   return withMutableEdit(credentials, packageName, validateOnly, (editId) =>
     googleFetch(credentials, publisherBase(), editPath(packageName, editId) + path, {
-      method,
-      body,
+      ...change,
       // Nothing shows before the commit.
       isRead: true,
     }),
@@ -395,11 +394,10 @@ export function patchTrack(
   packageName: string,
   track: string,
   body: JsonRecord,
-  options: { validateOnly?: boolean } = {},
+  options: Change = {},
 ): Promise<EditOutcome<JsonRecord>> {
-  const path = `/tracks/${segment(track)}`;
-  const validateOnly = options.validateOnly ?? false;
-  return changeInEdit(credentials, packageName, path, { track, ...body }, validateOnly);
+  const change = { ...options, method: 'PATCH', body: { track, ...body } } as const;
+  return changeInEdit(credentials, packageName, `/tracks/${segment(track)}`, change);
 }
 
 // Store listings
@@ -432,10 +430,10 @@ export function patchListing(
   packageName: string,
   language: string,
   body: GooglePlayListing,
-  options: { validateOnly?: boolean } = {},
+  options: Change = {},
 ): Promise<EditOutcome<JsonRecord>> {
   const path = `/listings/${segment(language)}`;
-  return changeInEdit(credentials, packageName, path, body, options.validateOnly ?? false);
+  return changeInEdit(credentials, packageName, path, { ...options, method: 'PATCH', body });
 }
 
 /** For a language that the app doesn't have yet. */
@@ -446,7 +444,7 @@ export function putListing(
   body: GooglePlayListing,
 ): Promise<EditOutcome<JsonRecord>> {
   const path = `/listings/${segment(language)}`;
-  return changeInEdit(credentials, packageName, path, body, false, 'PUT');
+  return changeInEdit(credentials, packageName, path, { method: 'PUT', body });
 }
 
 export async function deleteListing(

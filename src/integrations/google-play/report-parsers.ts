@@ -3,6 +3,7 @@
  * A record leaves out what its row didn't say, so that writing it keeps what is already stored.
  */
 
+import type { DayWindow } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { convertToUsd, type UsdRates } from '../exchange-rates.ts';
@@ -332,16 +333,10 @@ export function parseGooglePlayFinancialCsv(
   const ownerEmail = normalizeEmail(owner);
   const family = inferReportType(objectName) === 'earnings' ? 'earnings' : 'sales';
   const month = reportDays(objectName);
-  // A file replaces what was known of its days. One with a refund for an order of last month would else
-  // take that day's sales away, so what it tells of others counts on the nearest of its own.
-  const dayOfFile = (day: string) => {
-    if (month && day < month.from) return month.from;
-    return month && day > month.to ? month.to : day;
-  };
   const daily = new Map<string, GooglePlayDailyMetricsRow>();
   for (const row of csvRows(text)) {
     const charged = normalizeDateValue(firstValue(row, CHARGE_DATE_COLUMNS));
-    const date = charged && dayOfFile(charged);
+    const date = charged && dayInFile(charged, month);
     const packageName = inferPackageName(row, objectName);
     const told = firstNumber(row, AMOUNT_COLUMNS[family]);
     if (!date || !packageName || told === undefined) continue;
@@ -372,6 +367,16 @@ export function parseGooglePlayFinancialCsv(
     daily.set(key, compactRow(first));
   }
   return [...daily.values()];
+}
+
+/**
+ * A file replaces what was known of its days. One with a refund for an order of last month would else take
+ * that day's sales away, so what it tells of others counts on the nearest of its own.
+ */
+function dayInFile(day: string, month: DayWindow | null): string {
+  if (!month) return day;
+  if (day < month.from) return month.from;
+  return day > month.to ? month.to : day;
 }
 
 /** 0 for a currency without a rate: an amount in another currency must not enter a sum of dollars. */
