@@ -83,13 +83,19 @@ test.each([
   expect(alerts.map(({ title }) => title)).toEqual(titles);
 });
 
-test('on a day without new figures their old changes are no news, and a wave of reviews is', () => {
-  const stores = [storeOf(13_752, -54.7)];
-  const alerts = alertsOf({ ...calm, crisis, stores, unchangedSince: 'yesterday' });
-  expect(alerts.map(({ title, detail }) => `${title} | ${detail}`).slice(1)).toEqual([
-    'No new figures since yesterday | Still true: App Store downloads are down 55%.',
+test('on a day without new figures what is urgent stays first, as something that lasts', () => {
+  const slump = [storeOf(13_752, -54.7)];
+  const alerts = alertsOf({ ...calm, stores: slump, unchangedSince: 'yesterday' });
+  expect(alerts.map(({ title, isUrgent = false }) => [title, isUrgent])).toEqual([
+    ['App Store downloads are still down 55%', true],
+    ['No new figures since yesterday', false],
   ]);
-  expect(headlineWith(alerts.slice(1), 'App Store downloads are down 55%')).toBe(
+  const headlines = ['App Store downloads are down 55%', 'No new figures since yesterday'];
+  expect(headlines.map((written) => headlineWith(alerts, written))).toEqual(
+    headlines.map(() => 'App Store downloads are still down 55%'),
+  );
+  const ordinary = alertsOf({ ...calm, unchangedSince: 'yesterday' });
+  expect(headlineWith(ordinary, 'App Store downloads are down 12%')).toBe(
     'No new figures since yesterday',
   );
 });

@@ -48,27 +48,22 @@ export function alertsOf({
   /** Null when there are new figures. */
   unchangedSince?: string | null;
 }): Alert[] {
-  const ofFigures = [
-    ...churnAlerts(retention),
-    ...stores.flatMap(slumpAlerts),
-    ...stores.flatMap(unreadAlerts),
-  ];
+  const still = unchangedSince === null ? '' : 'still ';
   return [
     ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
-    ...(unchangedSince ? [unchangedAlert(unchangedSince, ofFigures)] : ofFigures),
+    ...churnAlerts(retention, still),
+    ...stores.flatMap((store) => slumpAlerts(store, still)),
+    ...(unchangedSince === null ? [] : [unchangedAlert(unchangedSince)]),
+    ...stores.flatMap(unreadAlerts),
     ...staleFigures.map((note) => ({ ...note, isToldBy: isAboutData })),
   ];
 }
 
-/** What the last briefing told is still true, and no news. */
-function unchangedAlert(since: string, known: readonly Alert[]): Alert {
-  const still = known.map(({ title }) => title).join('; ');
-  return {
-    title: `No new figures since ${since}`,
-    detail: still ? `Still true: ${still}.` : 'What the last briefing told of them still holds.',
-    isToldBy: wordsOf(/\b(?:no|nothing) (?:new|newer)\b/i),
-  };
-}
+const unchangedAlert = (since: string): Alert => ({
+  title: `No new figures since ${since}`,
+  detail: 'All that the last briefing said of your figures still holds.',
+  isToldBy: wordsOf(/\b(?:no|nothing) (?:new|newer)\b/i),
+});
 
 const isAboutBadReviews = wordsOf(
   /\b(?:reviews?|ratings?|stars?)\b/i,
@@ -93,23 +88,32 @@ function reviewAlert(crisis: ReviewCrisis): Alert {
   };
 }
 
-function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Alert[] {
+/** On a day without new figures an old change is told as one that lasts. */
+type Still = '' | 'still ';
+
+const LASTS = /\b(?:still|since|remains?|keeps?|continues?)\b/i;
+
+function churnAlerts(
+  retention: Parameters<typeof alertsOf>[0]['retention'],
+  still: Still,
+): Alert[] {
   const { churnCrisisSeverity: severity, churnCrisisSummary: detail } = retention ?? {};
   if (!severity || !detail) return [];
   return [
     {
-      title: 'Subscribers are leaving much faster than usual',
+      title: `Subscribers are ${still}leaving much faster than usual`,
       detail,
       isUrgent: true,
       isToldBy: wordsOf(
         /\b(?:churn|subscribers?|cancel\w*)\b/i,
         /\b(?:churn|leav\w*|lost|los\w+|cancel\w*)\b/i,
+        ...(still ? [LASTS] : []),
       ),
     },
   ];
 }
 
-function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
+function slumpAlerts({ platform, metrics }: StoreFigures, still: Still): Alert[] {
   const { downloads7d: now, deltaDownloadsPct: change, downloadsWeek: week } = metrics ?? {};
   if (!week || now == null || change == null || haveStopped(week.to)) return [];
   const before = now / (1 + change / 100);
@@ -117,12 +121,13 @@ function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
   const store = platformLabel(platform);
   return [
     {
-      title: `${store} downloads are down ${Math.abs(Math.round(change))}%`,
+      title: `${store} downloads are ${still}down ${Math.abs(Math.round(change))}%`,
       detail: `${grouped(now)} in 7 days, ${spanInWords(week)}.`,
       isUrgent: true,
       isToldBy: wordsOf(
         /\b(?:downloads?|installs?)\b/i,
         /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,
+        ...(still ? [LASTS] : []),
       ),
     },
   ];
@@ -144,9 +149,10 @@ function unreadAlerts({ platform, metrics }: StoreFigures): Alert[] {
   ];
 }
 
-/** The model's headline stays when it tells of any of them itself. */
+/** The model's headline stays when it tells of any of them itself; beside something urgent, of that. */
 export function headlineWith(alerts: readonly Alert[], written: string): string {
-  const isTold = alerts.some(({ isToldBy }) => isToldBy(written));
+  const urgent = alerts.filter(({ isUrgent }) => isUrgent);
+  const isTold = (urgent.length > 0 ? urgent : alerts).some(({ isToldBy }) => isToldBy(written));
   return isTold ? written : (alerts[0]?.title ?? written);
 }
 

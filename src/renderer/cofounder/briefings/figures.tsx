@@ -174,8 +174,8 @@ export const FigureStrip = ({ tiles }: { tiles: readonly Tile[] }) => (
 
 /** What the owner must know first; the headline tells the worst of it already. */
 export const Alerts = ({ alerts = [], headline }: Pick<DailyReport, 'alerts' | 'headline'>) =>
-  alerts.map(({ title, detail }) => (
-    <FeedbackBanner key={title}>
+  alerts.map(({ title, detail, isUrgent }) => (
+    <FeedbackBanner key={title} tone={isUrgent ? 'error' : 'warning'}>
       {title !== headline && <b className="block font-medium">{title}</b>}
       {detail}
     </FeedbackBanner>

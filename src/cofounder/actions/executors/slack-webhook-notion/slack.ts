@@ -149,7 +149,10 @@ export function formatReportForSlack({
   const { asoScore, grade } = health;
   const week = weekOfDownloads(health);
   const lines = [
-    ...alerts.map(({ title, detail }) => `🚨 ${title === headline ? '' : `*${title}.* `}${detail}`),
+    ...alerts.map(
+      ({ title, detail, isUrgent }) =>
+        `${isUrgent ? '🚨' : 'ℹ️'} ${title === headline ? '' : `*${title}.* `}${detail}`,
+    ),
     ...(asoScore == null ? [] : [`*Health:* ASO ${asoScore}/100 (${grade || '—'})`]),
   ];
   if (week.value !== null) {

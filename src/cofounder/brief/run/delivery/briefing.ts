@@ -37,7 +37,8 @@ function withAlerts(markdown: string, { alerts = [], headline }: DailyReport): s
   const lines = alerts.map(
     ({ title, detail }) => `• ${title === headline ? '' : `**${title}.** `}${detail}`,
   );
-  const first = ['**🚨 First of all**', ...lines].join('\n');
+  const siren = alerts.some(({ isUrgent }) => isUrgent) ? '🚨 ' : '';
+  const first = [`**${siren}First of all**`, ...lines].join('\n');
   const blocks = markdown.split(/\n\s*\n/);
   const isGreeted = !blocks[0]?.includes('\n');
   return blocks.toSpliced(isGreeted ? 1 : 0, 0, first).join('\n\n');

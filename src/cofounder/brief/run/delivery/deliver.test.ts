@@ -91,7 +91,7 @@ async function deliver(
   }));
   const report = {
     headline,
-    alerts: [{ title: '12 of 13 reviews gave one star', detail: '“It crashes”' }],
+    alerts: [{ title: '12 of 13 reviews gave one star', detail: '“It crashes”', isUrgent: true }],
     health: {},
     highlights: [{ title: 'Downloads', detail: 'up by 4%', impact: 'positive' }],
     prioritizedActions: [],
