@@ -145,6 +145,8 @@ test('a briefing is background, cut to its beginning', () => {
 `);
   expect(context({ briefingMarkdown: 'x'.repeat(801) })).toContain(`\n${'x'.repeat(800)}\n…\n`);
   expect(context({ briefingMarkdown: ` ${'x'.repeat(800)} ` })).not.toContain('…');
+  const alerts = [{ title: '12 of 13 reviews gave one star', detail: '“It crashes”' }];
+  expect(context({ alerts })).toContain('\n- 12 of 13 reviews gave one star: “It crashes”');
   expect(context({})).not.toContain('###');
 });
 

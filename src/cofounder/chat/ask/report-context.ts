@@ -47,13 +47,16 @@ export function buildReportContext({
   period_from: from,
   period_to: to,
 }: Omit<ReportRow, 'id' | 'country'>): string {
-  const { briefingMarkdown } = fieldsOf(report);
+  const { headline, alerts = [], briefingMarkdown }: Partial<DailyReport> = fieldsOf(report);
   const briefing = typeof briefingMarkdown === 'string' ? briefingMarkdown.trim() : '';
   const excerpt = cutText(briefing, BRIEFING_EXCERPT_CHARS);
   const numbers = headlineNumbers(fieldsOf(report));
   return [
-    `\n\n---\n## Context: latest briefing (${from && to ? `${from} → ${to}` : 'recent'})`,
+    `\n\n---\n## Context: latest briefing (${from && to ? `${from} → ${to}` : 'recent'})${headline ? `: ${headline}` : ''}`,
     'The owner saw this in the morning already. It is background only: never recap it, and never list its actions again unless asked.',
+    ...(alerts.length > 0
+      ? ['\n### First of all', ...alerts.map(({ title, detail }) => `- ${title}: ${detail}`)]
+      : []),
     ...(briefing
       ? ['\n### Briefing (already delivered)', excerpt, ...(excerpt === briefing ? [] : ['…'])]
       : []),
