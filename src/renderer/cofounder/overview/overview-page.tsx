@@ -87,7 +87,11 @@ export function CofounderOverviewPage() {
       </DashboardSection>
       <GoalsProgressPanel appById={known} />
       <CommitmentsPanel />
-      <BusinessPanels briefing={urgent[0] ?? briefings[0]} apps={known} />
+      <BusinessPanels
+        briefing={urgent[0] ?? briefings[0]}
+        newestId={reports.data?.reports[0]?.id}
+        apps={known}
+      />
     </DashboardPageContent>
   );
 }
@@ -102,17 +106,21 @@ function NextBriefing() {
 /** Of the briefing that comes first; nothing while its figures tell nothing. */
 function BusinessPanels({
   briefing,
+  newestId,
   apps,
 }: {
   briefing: BriefingSummary | undefined;
+  newestId: string | undefined;
   apps: ReadonlyMap<string, UserApp>;
 }) {
   const report = useReport(briefing?.id ?? null).data?.report;
   const app = apps.get(briefing?.app_id ?? '');
   const name = app && appTitle(app);
-  const finance = useFinance().data;
+  // What the newest briefing knew, with the costs that the owner has entered since.
+  const present = useFinance().data?.economics;
   // The briefing has none where the owner wants no money in briefings.
-  const economics = report?.health.economics && (finance?.economics ?? report.health.economics);
+  const told = report?.health.economics;
+  const economics = told && ((briefing?.id === newestId && present) || told);
   const retention = retentionTiles(report?.retention);
   const severity = report?.retention?.churnCrisisSeverity;
   return (
