@@ -53,6 +53,14 @@ test('an answer stands in the store', async () => {
   await running.instance.page.keyboard.type('Thank you. It is mended in 2.2.');
   await button('Send reply').click();
   await reviews().filter({ hasText: 'It is mended in 2.2.' }).getByText('Replied').waitFor();
+  const stored = await running.instance.call('getOwnedReviews', {
+    platform: 'apple',
+    appId: tidewatch.appleId,
+    mode: 'local',
+  });
+  expect(stored.reviews.map(({ replyText }) => replyText)).toContain(
+    'Thank you. It is mended in 2.2.',
+  );
 
   await running.instance.page
     .getByRole('group', { name: 'Store' })

@@ -100,15 +100,12 @@ export function mergeAppReviews(answers: PromiseSettledResult<ReviewsResult>[]):
   };
 }
 
-const reviewsKeys = {
-  list: ({ userId, platform, apps, mode }: ReviewsScope) =>
-    ['owned-reviews', userId, platform, apps.map(({ id }) => id), mode] as const,
-};
+const REVIEWS_KEY = 'owned-reviews';
 
 export function useOwnedReviews(scope: ReviewsScope) {
-  const { platform, apps, mode } = scope;
+  const { userId, platform, apps, mode } = scope;
   return useInfiniteQuery({
-    queryKey: reviewsKeys.list(scope),
+    queryKey: [REVIEWS_KEY, userId, platform, apps.map(({ id }) => id), mode],
     queryFn: async ({ pageParam }) => {
       const access = await accessOf(mode);
       const asked = apps.filter(({ id }) => pageParam === null || pageParam[id]);
@@ -159,9 +156,19 @@ export function useReplyToOwnedReview(scope: ReviewsScope) {
       };
       await desktop().replyToOwnedReview(input);
     },
-    // Not waited for: the answer is in the store.
-    onSuccess: () => {
-      queryClient.invalidateQueries({ queryKey: reviewsKeys.list(scope) });
+    // The store isn't asked again: with many apps that would be hundreds of requests for one answer.
+    onSuccess: (_, { review, text }) => {
+      const reply = { hasReply: true, replyText: text.trim(), replyAt: new Date().toISOString() };
+      const answered = (one: AppReview) =>
+        one.id === review.id && one.app.id === review.app.id ? { ...one, ...reply } : one;
+      queryClient.setQueriesData<InfiniteData<ReviewsResult>>(
+        { queryKey: [REVIEWS_KEY] },
+        (list) =>
+          list && {
+            ...list,
+            pages: list.pages.map((page) => ({ ...page, reviews: page.reviews.map(answered) })),
+          },
+      );
     },
   });
 }
