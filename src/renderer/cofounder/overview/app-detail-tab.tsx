@@ -1,11 +1,16 @@
 /** What the co-founder knows of one app, and proposes for it, on the app's own page. */
 
 import type { BriefingSummary } from '#common/api/runs.ts';
-import { weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
+import { daysBriefed, weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatCompact, formatRelativeTime, formatShortUsd } from '#renderer/ui/formatters.ts';
+import {
+  formatCompact,
+  formatPeriod,
+  formatRelativeTime,
+  formatShortUsd,
+} from '#renderer/ui/formatters.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -86,7 +91,7 @@ function TabContent({ app }: { app: UserApp }) {
               <TableHeader>
                 <TableRow>
                   <TableHead>Briefing</TableHead>
-                  <TableHead>Last 7 days</TableHead>
+                  <TableHead>Week</TableHead>
                   <TableHead numeric>Written</TableHead>
                 </TableRow>
               </TableHeader>
@@ -161,8 +166,12 @@ function Metrics({ health }: Pick<DailyReport, 'health'>) {
     { ...revenue, value: revenue.value && formatShortUsd(revenue.value) },
     { label: 'ASO', value: health.asoScore, change: null, coverage: null },
   ];
+  const days = daysBriefed(health);
   return (
     <span className="flex flex-wrap gap-x-4 gap-y-1">
+      {days && (
+        <span className="whitespace-nowrap text-muted">{formatPeriod(days.from, days.to)}</span>
+      )}
       {chips.map(
         ({ label, value, change, coverage }) =>
           value !== null &&
