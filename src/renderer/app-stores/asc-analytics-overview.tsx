@@ -189,7 +189,7 @@ export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPa
   const channel = {
     value: 'channel',
     label: 'Channel',
-    trailing: (
+    trailing: sources.length > 0 && (
       <>
         <ShortFigure value={columnSum(sources, 'impressions')} /> impressions, all sources
       </>

@@ -183,7 +183,7 @@ export function AcquisitionCard(data: GooglePlayAnalyticsPayload) {
         {
           value: 'channel',
           label: 'Channel',
-          trailing: (
+          trailing: trafficSources.length > 0 && (
             <>
               <ShortFigure value={columnSum(trafficSources, 'visitors')} /> visitors
             </>

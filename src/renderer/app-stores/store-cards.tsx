@@ -149,7 +149,7 @@ export function BreakdownCard({ countries, sources, captions }: BreakdownCardPro
   ) => ({
     value,
     label,
-    trailing: (
+    trailing: rows.length > 0 && (
       <>
         All (<ShortFigure value={columnSum(rows, 'value')} />)
       </>
