@@ -159,7 +159,7 @@ function lastMonths(keyword: string, volume: number) {
   });
 }
 
-export type KeywordFigures = {
+type KeywordFigures = {
   searchVolume: number;
   cpc: number;
   competition: number;

@@ -19,7 +19,7 @@ const root = path.resolve(import.meta.dirname, '..');
 const START_MS = 60_000;
 const ADDRESS_LINE = /^Orvanta Desktop: (http:\S+)$/m;
 
-export type InstanceOptions = {
+type InstanceOptions = {
   /** Addresses of made-up outside services. */
   services?: Partial<Record<ServiceName, string>>;
   environment?: Record<string, string>;

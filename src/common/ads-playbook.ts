@@ -20,7 +20,7 @@ export type PlaybookStatus = {
 };
 
 /** All that the set-up depends on, whoever has found it out. */
-export type PlaybookFacts = {
+type PlaybookFacts = {
   appleSearchAdsConnected: boolean;
   revenueCatConnected: boolean;
   /** Whether RevenueCat knows which customers came by the ads; null where it could not be asked. */

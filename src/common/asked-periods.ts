@@ -218,7 +218,7 @@ const BEFORE_IT = new RegExp(
 
 const FEW_DAYS = 30;
 
-export type AskedPeriods = {
+type AskedPeriods = {
   /** As they stand in the question; none where it names no days. */
   periods: PeriodQuery[];
   /** What else it says, words of time among it that weren't understood. */

@@ -10,7 +10,7 @@ import { cache } from '#server/cache.ts';
 
 export type DataForSeoAuth = { login: string; password: string };
 
-export type TaskAnswer = { results: unknown[]; costMicros: number };
+type TaskAnswer = { results: unknown[]; costMicros: number };
 
 /** A search of 100 results takes up to a quarter of a minute, and longer when Google is slow. */
 const DEFAULT_TIMEOUT_MS = 90_000;

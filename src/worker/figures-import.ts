@@ -9,7 +9,7 @@ import type { ImportOwner } from './table-import.ts';
 
 const log = createLogger('cofounder:import');
 
-export type FiguresImport = {
+type FiguresImport = {
   /** Answers once the newest days are there. */
   newest: () => Promise<ConnectorImportResult>;
   /** Answers once all are. */

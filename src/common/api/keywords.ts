@@ -42,7 +42,7 @@ export type KeywordTrend = {
   isChecking: boolean;
 };
 
-export type KeywordMove = {
+type KeywordMove = {
   keyword: string;
   previousRank: number | null;
   currentRank: number | null;

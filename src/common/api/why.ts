@@ -40,7 +40,7 @@ export type RcaReportEntry = {
   cache_until: string;
 };
 
-export type RcaReportRow = RcaReportEntry & {
+type RcaReportRow = RcaReportEntry & {
   time_range_from: string | null;
   time_range_to: string | null;
   time_range_hash: string;

@@ -145,10 +145,7 @@ export async function scrapeAppAttributes(
   };
 }
 
-export async function scrapeInAppPurchases(
-  appId: string,
-  country = 'us',
-): Promise<StorePurchase[]> {
+async function scrapeInAppPurchases(appId: string, country = 'us'): Promise<StorePurchase[]> {
   return (await readStorePage(appId, country))?.inAppPurchases ?? [];
 }
 

@@ -14,7 +14,7 @@ import {
 import { inTransaction } from './connector-store.ts';
 import { rememberKept, wasKept } from './kept-databases.ts';
 
-export type DatabaseContents = {
+type DatabaseContents = {
   createTables: (db: DatabaseSync) => void;
   /** What is lost with it, as a sentence goes on after "the database with". */
   holds: string;

@@ -22,7 +22,7 @@ export const badRequest = (message: string) => new LocalSeoError('BAD_REQUEST', 
 const SQLITE_FULL = 13;
 
 /** What the database says of itself is for the log. Null for other failures. */
-export function storeFailure(error: unknown): string | null {
+function storeFailure(error: unknown): string | null {
   const { code, errcode } = Object(error) as { code?: unknown; errcode?: unknown };
   if (code !== 'ERR_SQLITE_ERROR') return null;
   return errcode === SQLITE_FULL

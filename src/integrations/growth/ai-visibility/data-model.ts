@@ -16,7 +16,7 @@ import { supabase } from '#server/database/client.ts';
 export type AppInCountry = { ownerEmail: string; appId: string; country: string };
 
 /** An intent as it is stored; `AiVisibilityIntent` has its scores too. */
-export type TrackedIntent = {
+type TrackedIntent = {
   id: string;
   language: string | null;
   label: string;

@@ -96,7 +96,7 @@ export async function mentionsOf(
   );
 }
 
-export type AppInAnswers = Omit<NamedApp, 'place'> & {
+type AppInAnswers = Omit<NamedApp, 'place'> & {
   /** One for each answer that names it. */
   places: number[];
   intents: Set<string | null>;

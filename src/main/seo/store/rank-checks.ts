@@ -113,7 +113,7 @@ export const IS_OWN_CHECK = `(c.keyword_id, c.country, c.language_code, c.device
   = (k.id, k.country, k.language_code, k.device)`;
 
 /** Joins them to the keywords. */
-export const WITH_CHECKS = `JOIN seo_rank_checks c ON ${IS_OWN_CHECK}`;
+const WITH_CHECKS = `JOIN seo_rank_checks c ON ${IS_OWN_CHECK}`;
 
 /** Brings a keyword's own columns up to date with its checks. */
 export function updatePositions(keywordId: string): void {

@@ -89,7 +89,7 @@ function expoGuide({ key, endpoint }: Options): SetupGuide {
         code: `import { Orvanta } from ${quoted(SDK_PACKAGE)};
 import Purchases from 'react-native-purchases';
 
-export async function startPurchases() {
+async function startPurchases() {
   Purchases.configure({ apiKey: ${REVENUECAT_KEY} });
   Orvanta.identify(await Purchases.getAppUserID());
 }`,

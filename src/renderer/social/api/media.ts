@@ -132,7 +132,7 @@ export const useWholeMediaLibrary = (enabled: boolean) =>
   });
 
 /** Null for the root. */
-export const foldersQuery = (parentId: string | null, enabled = true) =>
+const foldersQuery = (parentId: string | null, enabled = true) =>
   apiQuery(routes.listFolders, enabled ? { parentId: parentId ?? 'root' } : null, {
     staleTime: MINUTE_MS / 4,
     placeholderData: keepPreviousData,

@@ -66,7 +66,7 @@ export async function drawOpenSlides(post: SocialPost): Promise<SocialPost> {
   return isOpen ? storeDrawnSlides(post, slideshowOf(post)) : post;
 }
 
-export type SlidesToSave = { post: SocialPost; slideshow: Slideshow; extra?: SocialPostExtra };
+type SlidesToSave = { post: SocialPost; slideshow: Slideshow; extra?: SocialPostExtra };
 
 /** A post that waits for its hour must have the texts in its pictures by then; a draft has time. */
 export const saveSlides = ({ post, slideshow, extra }: SlidesToSave): Promise<SocialPost> =>

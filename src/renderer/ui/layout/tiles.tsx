@@ -136,7 +136,7 @@ export function MetricStrip({
   );
 }
 
-export type MetricColumns = '2' | '3' | '4' | '5' | '6' | '8';
+type MetricColumns = '2' | '3' | '4' | '5' | '6' | '8';
 
 export function MetricGrid({
   columns = '4',
