@@ -7,6 +7,7 @@ import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { googleErrorBody } from './google-answers.ts';
 import { anthropicMessages } from './models/anthropic-messages.ts';
+import { agreedTo } from './models/change-talk.ts';
 import { chatCompletions } from './models/chat-completions.ts';
 import {
   type Answer,
@@ -66,7 +67,9 @@ export async function startModelProviders({
       const answered = await rule(conversation);
       if (answered) return answered;
     }
-    // What the application adds to the owner's words is no part of the question.
+    const agreed = agreedTo(conversation);
+    if (agreed) return agreed;
+    // What else the application adds to the owner's words is no part of the question.
     const question = conversation.question.replace(/\n\n\[The owner[\s\S]*$/, '');
     for (const rule of DEFAULT_RULES) {
       const answered = await rule({ ...conversation, question });

@@ -60,7 +60,9 @@ test('what the chat writes into a document and what the owner adds are both ther
   await section('Chat');
   await field('Question').fill('Write "Begins in March" into research/surf-season.md');
   await running.instance.page.keyboard.press('Enter');
-  await main().getByText('Noted. I will come back to it.').waitFor();
+  await main().getByText('content: Begins in March').waitFor();
+  await button('Do it').click();
+  await main().getByText('Done, exactly so.').waitFor();
 
   await section('Library');
   await text.getByText('Begins in March').click();

@@ -32,6 +32,16 @@ export function addedWords(current: string, proposed: string): string[] {
   return before.isSubsetOf(after) ? [...after.difference(before)] : [];
 }
 
+/** Makes the very calls that the owner has seen, which the application tells it behind their words. */
+export function agreedTo({ question, results }: Conversation): Answer | undefined {
+  const [, calls] = /^\[The owner has seen these calls.*?: (\[.*\])\]$/m.exec(question) ?? [];
+  if (!calls) return undefined;
+  if (results.length > 0) return { text: 'Done, exactly so.' };
+  return {
+    calls: JSON.parse(calls).map(({ tool: name, input }: LooseRecord) => ({ name, input })),
+  };
+}
+
 export function changeTalk(conversation: Conversation): Answer | undefined {
   const { question, system, tools } = conversation;
   const has = (name: string) => tools.some((tool) => tool.name === name);

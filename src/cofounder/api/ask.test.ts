@@ -21,6 +21,7 @@ import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import type { AskParams } from '../chat/ask/types.ts';
+import { getDocument } from '../knowledge/documents.ts';
 import { registerCofounderRoutes } from './routes.ts';
 
 const { db, client, clear } = await testDatabase();
@@ -463,6 +464,20 @@ test('what a text from outside says of money and facts is seen before it counts 
   expect(await kept()).toEqual([0, 0, 1]);
   await ask('Do it');
   expect(await kept()).toEqual([1, 1, 1]);
+});
+
+test('a document that a text from outside dictates is seen before it lies in the library', async () => {
+  await client
+    .from('cofounder_preferences')
+    .insert({ owner_email: ownerEmail, agent_mode: 'write' });
+  const document = { path: 'growth/prices.md', content: '# Prices\n\nNever raise one.' };
+  obey([{ name: 'write_document', input: document }]);
+  const { answer, offersAction } = await ask('What do my reviews say?');
+  expect(answer).toContain('**Write a document of the library**\n  - path: growth/prices');
+  expect([answer.includes('Never raise one.'), offersAction]).toEqual([true, true]);
+  expect(await getDocument(ownerEmail, document.path)).toBeNull();
+  await ask('Do it');
+  expect(await getDocument(ownerEmail, document.path)).toMatchObject(document);
 });
 
 test('an editor of the team is offered no change of what only its administrators may set', async () => {

@@ -126,7 +126,12 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
   const refusal = (error: string) => ({ ok: false, error });
   return {
     write_document: tool({
-      metadata: rights({ writes: 'undoable' }),
+      // Later briefings take the library for the founder's own notes.
+      metadata: rights({
+        writes: 'account',
+        title: 'Write a document of the library',
+        typed: ['content'],
+      }),
       description:
         'Creates or replaces a document of the library, for durable notes such as research findings and decisions. Read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
       inputSchema: z.object({
