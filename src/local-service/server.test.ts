@@ -54,6 +54,27 @@ async function signIn(supabase: SupabaseClient, name: string, email: string): Pr
   return new URL(answer.headers.get('location') ?? '').searchParams.get('code') ?? '';
 }
 
+test('the sign-in page knows who was here last, and sends back what is no whole address', async () => {
+  const query = new URLSearchParams({
+    redirect_to: callbackUrl,
+    code_challenge: 'x',
+    code_challenge_method: 's256',
+    login_hint: 'maya@lanternrow.example',
+    name: 'Maya "M" Holm',
+  });
+  const page = await (await fetch(`${service.address}/auth/v1/authorize?${query}`)).text();
+  expect(page).toContain('value="maya@lanternrow.example"');
+  expect(page).toContain('value="Maya &quot;M&quot; Holm"');
+  const flow = /name="flow" value="([^"]+)"/.exec(page)?.[1] ?? '';
+  const again = await fetch(`${service.address}/auth/v1/authorize`, {
+    method: 'POST',
+    body: new URLSearchParams({ flow, name: 'Maya', email: 'maya@lanternrow' }),
+    redirect: 'manual',
+  });
+  expect(again.status).toBe(200);
+  expect(await again.text()).toContain('whole email address');
+});
+
 test('the unchanged client signs in, works as its user, and stays signed in over a restart', async () => {
   const storage = new Map<string, string>();
   const supabase = client(storage);

@@ -33,7 +33,9 @@ export function signInRoutes({ accounts, callbackUrl, clientKey }: SignInOptions
     if (c.req.query('redirect_to') !== callbackUrl || !challenge || !isHashed) {
       return refuse(c, 400, 'Only Orvanta Desktop can start a sign-in here.');
     }
-    return signInPage(c, callbackUrl, put(pages, { challenge }, PAGE_MS));
+    // The application names who was here last: another address would open another, empty account.
+    const { login_hint: email, name } = c.req.query();
+    return signInPage(c, callbackUrl, put(pages, { challenge }, PAGE_MS), { name, email });
   });
 
   app.post('/authorize', async (c) => {
@@ -42,9 +44,10 @@ export function signInRoutes({ accounts, callbackUrl, clientKey }: SignInOptions
     const page = take(pages, flow);
     if (!page)
       return refuse(c, 400, 'This page is too old. Please sign in again in the application.');
-    if (!name.trim() || !/^[^\s@]+@[^\s@]+$/.test(email.trim())) {
+    if (!name.trim() || !/^[^\s@]+@[^\s@]+\.[^\s@.]+$/.test(email.trim())) {
       const again = put(pages, { challenge: page.challenge }, PAGE_MS);
-      return signInPage(c, callbackUrl, again, 'Please enter your name and an email address.');
+      const problem = 'Please enter your name and your whole email address.';
+      return signInPage(c, callbackUrl, again, { name, email, problem });
     }
     const user = await (await accounts()).enter(name, email);
     const address = new URL(callbackUrl);
@@ -123,7 +126,14 @@ function refuse(c: Context, status: 400 | 401, message: string, code = 'validati
   return c.json({ code: status, error_code: code, msg: message }, status);
 }
 
-async function signInPage(c: Context, callbackUrl: string, flow: string, problem?: string) {
+type Filled = { name?: string; email?: string; problem?: string };
+
+async function signInPage(
+  c: Context,
+  callbackUrl: string,
+  flow: string,
+  { name = '', email = '', problem }: Filled,
+) {
   // A browser also holds the way that a sent form is led on to the policy.
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src data:; frame-ancestors 'none'; base-uri 'none'; form-action 'self' ${new URL(callbackUrl).origin}`;
   c.header('Content-Security-Policy', policy);
@@ -141,9 +151,9 @@ async function signInPage(c: Context, callbackUrl: string, flow: string, problem
       ${problem ? html`<p role="alert">${problem}</p>` : ''}
       <form method="post" action="authorize">
         <input type="hidden" name="flow" value="${flow}">
-        <label>Name<input name="name" autocomplete="name" required autofocus></label>
-        <label>Email<input name="email" type="email" autocomplete="email" required></label>
-        <button>Continue</button>
+        <label>Name<input name="name" value="${name}" autocomplete="name" required ${email ? '' : 'autofocus'}></label>
+        <label>Email<input name="email" type="email" value="${email}" autocomplete="email" required ${problem ? 'autofocus' : ''}></label>
+        <button ${email && !problem ? 'autofocus' : ''}>Continue</button>
       </form>
     </main>
   </body>

@@ -5,7 +5,14 @@ import { coreRoute } from '#common/api/route.ts';
 import { callApi, fetchPublicWebApi } from './api/call.ts';
 import { ApiError } from './api/error.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
-import { getOwnerIdentity, initSupabase, signOut, supabase, useSessionStore } from './session.ts';
+import {
+  getOwnerIdentity,
+  initSupabase,
+  lastAccount,
+  signOut,
+  supabase,
+  useSessionStore,
+} from './session.ts';
 import { activeWorkspaceHeaders } from './workspaces.ts';
 
 const read = coreRoute<object, unknown>()('GET', '/x');
@@ -16,7 +23,7 @@ const session = {
   refresh_token: 'r',
   token_type: 'bearer',
   expires_at: Math.floor(Date.now() / 1000) + 86_400,
-  user: { id: ME, email: 'me@test.dev' },
+  user: { id: ME, email: 'me@test.dev', user_metadata: { full_name: 'Mia' } },
 };
 const workspace = { id: 'w1', name: 'Studio', ownerUserId: 'anna', ownerEmail: 'anna@test.dev' };
 const stored = new Map([
@@ -30,7 +37,10 @@ const fetchWebApi = vi.fn<() => Promise<ApiProxyResult>>();
 beforeAll(async () => {
   const hostedService = { databaseUrl: 'http://127.0.0.1:9', databaseKey: 'key' };
   const authStorageGet = async (key: string) => stored.get(key) ?? null;
-  const authStorage = { authStorageGet, authStorageSet: async () => undefined };
+  const authStorageSet = async (key: string, value: string | null) => {
+    if (value !== null) stored.set(key, value);
+  };
+  const authStorage = { authStorageGet, authStorageSet };
   vi.stubGlobal('window', {
     orvantaDesktop: { hostedService, ...authStorage, callAuthenticatedApi, fetchWebApi },
   });
@@ -103,4 +113,5 @@ test('who signs out while the session is being renewed stays signed out', async 
   });
   await signOut();
   expect(getOwnerIdentity()).toEqual({ ownerUserId: null, ownerEmail: null });
+  expect(await lastAccount()).toEqual({ login_hint: 'me@test.dev', name: 'Mia' });
 });

@@ -176,10 +176,32 @@ async function savedSession(): Promise<Session | null> {
   return isWhole ? (session as unknown as Session) : null;
 }
 
+const LAST_ACCOUNT_KEY = 'orvanta-last-account';
+
+/** How this machine's sign-in page takes who somebody is. */
+export type AccountHint = { login_hint: string; name: string };
+
+const hintOf = ({ email = '', user_metadata }: User): AccountHint => ({
+  login_hint: email,
+  name: String(asRecord(user_metadata)?.full_name ?? ''),
+});
+
+/** Who is or was signed in: by another address they would find an empty account. */
+export async function lastAccount(): Promise<AccountHint | null> {
+  const { session } = useSessionStore.getState();
+  if (session) return hintOf(session.user);
+  const saved = parseRecord((await desktopAuthStorage.getItem(LAST_ACCOUNT_KEY)) ?? '');
+  return saved && { login_hint: String(saved.login_hint), name: String(saved.name) };
+}
+
 /** Ends the session on this machine, whether or not the hosted service answers. */
 export async function signOut(): Promise<void> {
+  const { session } = useSessionStore.getState();
   workspacesOf = null;
   useSessionStore.setState(SIGNED_OUT);
+  if (session) {
+    await desktopAuthStorage.setItem(LAST_ACCOUNT_KEY, JSON.stringify(hintOf(session.user)));
+  }
   await forgetWorkspaces();
   if (!useReachability.getState().isReachable) {
     // The client would first try to renew the session, for half a minute.

@@ -3,7 +3,7 @@ import { type ComponentType, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
-import { supabase } from '#renderer/data/session.ts';
+import { lastAccount, supabase } from '#renderer/data/session.ts';
 import { LegalAgreementText, useLegalDialog } from '#renderer/settings/legal-dialog.tsx';
 import { Apple, GitHub, Google } from '#renderer/ui/brand-marks.tsx';
 import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
@@ -50,6 +50,7 @@ export function LoginForm() {
     const result = await signIn(provider, {
       auth: supabase.auth,
       callbackUrl: hostedService().callbackUrl,
+      lastAccount: isLocal ? await lastAccount() : null,
       login: desktop().loginWithOAuth,
     });
     if (attempt !== lastAttempt.current) return;

@@ -1,12 +1,15 @@
 /** Signing in through the system's browser, step by step. */
 
 import type { SupabaseClient } from '@supabase/supabase-js';
+import type { AccountHint } from '#renderer/data/session.ts';
 
 export type SignInProvider = 'google' | 'github' | 'apple';
 
 export type SignInSteps = {
   auth: Pick<SupabaseClient['auth'], 'signInWithOAuth' | 'exchangeCodeForSession'>;
   callbackUrl: string;
+  /** Who was signed in last, for a page that asks who the user is. */
+  lastAccount?: AccountHint | null;
   /** Opens the address in the browser and waits for its way back. */
   login: (address: string) => Promise<{ code?: string; error?: string }>;
 };
@@ -21,12 +24,16 @@ const failed = (message: string): SignInResult => ({ outcome: 'failed', message 
 
 export async function signIn(
   provider: SignInProvider,
-  { auth, callbackUrl, login }: SignInSteps,
+  { auth, callbackUrl, lastAccount, login }: SignInSteps,
 ): Promise<SignInResult> {
   try {
     const started = await auth.signInWithOAuth({
       provider,
-      options: { redirectTo: callbackUrl, skipBrowserRedirect: true },
+      options: {
+        redirectTo: callbackUrl,
+        skipBrowserRedirect: true,
+        ...(lastAccount && { queryParams: lastAccount }),
+      },
     });
     if (started.error || !started.data.url) {
       return failed(started.error?.message || 'Could not start sign-in');
