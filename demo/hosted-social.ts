@@ -8,6 +8,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { mediaTypeOf } from '#bridge/media.ts';
+import type { InputOf } from '#common/api/route.ts';
 import {
   socialAccountRoutes,
   socialAutomationRoutes,
@@ -157,7 +158,7 @@ export function hostedSocial(options: Options) {
     listAutomations: async (c) =>
       ok(c, await automationsOf(`automation->>'owner_email' = $1`, [ownerOf(c)])),
     createAutomation: async (c, given) => {
-      const input = given as NewSocialAutomation;
+      const input = given as InputOf<typeof socialAutomationRoutes.createAutomation>;
       const [app] = await rowsOf<{ app_name: string; app_icon_url: string }>(
         'select app_name, app_icon_url from user_apps where id = $1 and user_id = $2',
         [input.user_app_id, c.get('orvantaWebUser').id],
@@ -169,7 +170,6 @@ export function hostedSocial(options: Options) {
       );
       if (!app || !account) return error(c, 'NOT_FOUND', 'This app or account is gone.', 404);
       const automation = await save({
-        id: crypto.randomUUID(),
         ...input,
         ...app,
         status: 'active',
@@ -191,8 +191,9 @@ export function hostedSocial(options: Options) {
       await rowsOf('delete from made_up_automations where id::text = $1', [id]);
       return ok(c, null);
     },
-    generatePost: async (c, { id }) => {
-      await run(await automationOf(id));
+    generatePost: async (c, { id, last_run_at: lastRun }) => {
+      const automation = await automationOf(id);
+      if (automation.last_run_at === lastRun) await run(automation);
       return ok(c, null, 202);
     },
   };

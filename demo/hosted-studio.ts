@@ -69,6 +69,7 @@ export async function hostedStudio({ address, inner, keys, userOf }: Options) {
       method: 'POST',
       headers: { authorization, 'Content-Type': 'application/json' },
       body: JSON.stringify({
+        id: clipId,
         ...{ content: caption, account_ids: accountIds, timezone, scheduled_for: scheduledFor },
         intent: scheduledFor ? 'schedule' : 'publish',
         media_ids: [(data as { cloudAssetId: string }).cloudAssetId],

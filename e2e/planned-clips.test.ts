@@ -1,4 +1,11 @@
 import { expect, test } from 'vitest';
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
+import { type ApiRequest, requestOf } from '#common/api/request.ts';
+import { socialPostRoutes } from '#common/api/social.ts';
+import { clipPostRoutes, clipRoutes } from '#common/api/ugc.ts';
+import { fieldsOf } from '#common/loose-values.ts';
+import type { SocialPost } from '#common/social.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { createCompany } from '../demo/company.ts';
 import { besideHostedService } from './hosted.ts';
 import { partsOf } from './screen.ts';
@@ -40,6 +47,30 @@ test('a planned clip shows its post, and is rejected together with it', async ()
   await page.getByText('May 4, 09:00 AM').waitFor();
   expect(await button('Schedule').count()).toBe(0);
   await instance.picture('planned-clip');
+
+  // As after an answer that was lost on the way.
+  const key = sessionStorageKey({ databaseUrl: hosted.address });
+  const session = JSON.parse((await instance.call('authStorageGet', key)) ?? '{}');
+  const ask = async (request: ApiRequest) => {
+    const accessToken: string = session.access_token;
+    const reply = await instance.call('callAuthenticatedApi', { accessToken, ...request });
+    return fieldsOf(reply.data).data;
+  };
+  const readPosts = async () =>
+    (
+      (await ask(requestOf(socialPostRoutes.listPosts, { page: 1, limit: 50 }))) as SocialPost[]
+    ).filter(({ content }) => content === 'Never late for the tide');
+  const [post] = await readPosts();
+  const { clips } = (await ask(requestOf(clipRoutes.listClips, {}))) as { clips: PublicClip[] };
+  await ask(
+    requestOf(clipPostRoutes.scheduleClip, {
+      clipId: String(clips[0]?.id),
+      accountIds: post?.social_media_platform_posts.map((one) => one.account_id) ?? [],
+      ...{ scheduledFor: post?.scheduled_for ?? null, caption: 'Never late for the tide' },
+      timezone: 'UTC',
+    }),
+  );
+  expect(await readPosts()).toEqual([expect.objectContaining({ id: post?.id })]);
 
   await button('Reject').click();
   await instance.picture('reject-planned-clip');

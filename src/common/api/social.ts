@@ -89,7 +89,8 @@ export const socialAutomationListRoute = {
 
 export const socialAutomationRoutes = {
   ...socialAutomationListRoute,
-  createAutomation: coreRoute<NewSocialAutomation, SocialAutomation>()(
+  /** The page gives it its id, and keeps that for another try: a lost answer makes no second one. */
+  createAutomation: coreRoute<NewSocialAutomation & ById, SocialAutomation>()(
     'POST',
     '/social/automations',
   ),
@@ -98,7 +99,11 @@ export const socialAutomationRoutes = {
     '/social/automations/:id',
   ),
   deleteAutomation: coreRoute<ById, null>()('DELETE', '/social/automations/:id'),
-  generatePost: coreRoute<ById, null>()('POST', '/social/automations/:id/generate'),
+  /** Nothing more begins when it has run since `last_run_at`: the answer to an earlier try was lost. */
+  generatePost: coreRoute<Pick<SocialAutomation, 'id' | 'last_run_at'>, null>()(
+    'POST',
+    '/social/automations/:id/generate',
+  ),
 };
 
 type OwnKeys = {

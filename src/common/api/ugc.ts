@@ -87,7 +87,10 @@ export const clipRoutes = {
 
 /** The hosted service's alone. */
 export const clipPostRoutes = {
-  /** At once when `scheduledFor` is null. */
+  /**
+   * At once when `scheduledFor` is null. The post bears the clip's id: asked again because the answer was
+   * lost, the service makes no second one.
+   */
   scheduleClip: coreRoute<
     OfClip & {
       accountIds: string[];

@@ -71,13 +71,9 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
     );
     if (!isNew) {
       const known = await findPost(c, id);
-      if (known.status !== 'draft') {
-        if (known.content === wanted.content) return answer(c, id);
-        throw refusal(
-          'PUBLISHED',
-          'This post went out, or was planned, before it was changed.',
-          409,
-        );
+      if (known.status !== 'draft' && known.status !== 'pending') {
+        if (isSamePost(known, wanted, destinations)) return answer(c, id);
+        throw refusal('PUBLISHED', 'This post went out before it was changed.', 409);
       }
       await saveChanges(known, wanted, given.extra);
     }
@@ -231,6 +227,12 @@ function timeOf(value: unknown): string | null {
   if (Number.isNaN(time.getTime())) throw refusal('TIME_INVALID', 'Pick a date and time.', 400);
   return time.toISOString();
 }
+
+const isSamePost = (known: PostRow, { content }: PostChanges, wanted: readonly Destination[]) =>
+  known.content === content &&
+  wanted.every(({ account_id: id }) =>
+    known.social_media_platform_posts.some((one) => one.account_id === id),
+  );
 
 /** A draft may lack anything. */
 function refuseUnready({ content, status, scheduled_for: time }: PostChanges, accounts: number) {

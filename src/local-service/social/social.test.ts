@@ -126,9 +126,21 @@ test('a post whose answer was lost is the same when it is asked for again', asyn
   expect(linkedIn.posts.filter(({ text }) => text === input.content)).toHaveLength(1);
   const changed = { ...input, content: 'Changed meanwhile' };
   expect(await call('POST', '/social/posts', changed)).toMatchObject({ code: 'PUBLISHED' });
+  const elsewhere = accounts.map(({ id }) => id);
+  expect(elsewhere.length).toBeGreaterThan(1);
+  expect(await call('POST', '/social/posts', { ...input, account_ids: elsewhere })).toMatchObject({
+    code: 'PUBLISHED',
+  });
   expect(await call('POST', '/social/posts', input, 'else@lanternrow.example')).toMatchObject({
     message: expect.any(String),
   });
+
+  const planned = { ...input, id: crypto.randomUUID(), intent: 'schedule', content: 'Later' };
+  for (const time of ['2099-05-04T09:00:00.000Z', '2099-05-05T09:00:00.000Z']) {
+    const moved = { ...planned, scheduled_for: time };
+    const { status, scheduled_for } = await call('POST', '/social/posts', moved);
+    expect([status, new Date(scheduled_for).toISOString()]).toEqual(['pending', time]);
+  }
 
   const draft = { intent: 'draft', content: 'A first try', id: crypto.randomUUID() };
   await call('POST', '/social/posts', draft);

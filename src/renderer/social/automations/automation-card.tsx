@@ -106,7 +106,12 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
         >
           {isActive ? 'Pause' : 'Resume'}
         </Button>
-        <Button size="sm" variant="soft" isBusy={isGenerating} onClick={() => generate.mutate(id)}>
+        <Button
+          size="sm"
+          variant="soft"
+          isBusy={isGenerating}
+          onClick={() => generate.mutate(automation)}
+        >
           <Sparkles aria-hidden />
           {isGenerating ? 'Generating…' : 'Generate now'}
         </Button>

@@ -69,12 +69,15 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
   const isPinterest = form.platform === 'pinterest';
   const defaultBoardId = useDefaultBoardId(account?.id, isPinterest);
   const create = useCreateSocialAutomation();
+  // Another try is for the same automation.
+  const [newId] = useState(() => crypto.randomUUID());
   const submit = useMutation({
     mutationFn: async () => {
       const { label, name } = PLATFORMS[form.platform];
       if (!app) throw new Error('Select an app first.');
       if (!account) throw new Error(`Connect and select a ${label} account first.`);
       await create.mutateAsync({
+        id: newId,
         platform: form.platform,
         user_app_id: app.id,
         account_id: account.id,

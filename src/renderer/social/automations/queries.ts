@@ -43,8 +43,9 @@ export function useGenerateSocialAutomationPost() {
   const queryClient = useQueryClient();
   const { queryKey } = apiQuery(routes.listAutomations, {});
   return useMutation({
-    mutationFn: (id: string) => callApi(routes.generatePost, { id }),
-    onMutate: async (id) => {
+    mutationFn: ({ id, last_run_at }: SocialAutomation) =>
+      callApi(routes.generatePost, { id, last_run_at }),
+    onMutate: async ({ id }) => {
       await queryClient.cancelQueries({ queryKey });
       const before = queryClient.getQueryData(queryKey);
       const started = { last_run_at: new Date().toISOString(), last_error: null };
@@ -53,8 +54,10 @@ export function useGenerateSocialAutomationPost() {
       );
       return before;
     },
-    onError: (_error, _id, before) => {
+    onError: (_error, _automation, before) => {
       if (before) queryClient.setQueryData(queryKey, before);
+      // It may have begun all the same.
+      void reload(queryClient, routes);
     },
     onSuccess: () => {
       void reload(queryClient, routes);

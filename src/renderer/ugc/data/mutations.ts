@@ -18,7 +18,7 @@ import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';
 import { dataOf, ugcFetch, ugcQuote } from './request.ts';
 
-/** Refreshes what a change has made old. */
+/** Refreshes what a change has made old; one that failed may have been made, and only its answer was lost. */
 function useChange<Input, Reply>(
   change: (input: Input) => Promise<Reply>,
   staleKey?: (input: Input) => readonly unknown[],
@@ -26,7 +26,7 @@ function useChange<Input, Reply>(
   const queryClient = useQueryClient();
   return useMutation({
     mutationFn: change,
-    onSuccess: (_, input) => refresh(queryClient, staleKey?.(input)),
+    onSettled: (_, _error, input) => refresh(queryClient, staleKey?.(input)),
   });
 }
 
