@@ -28,6 +28,7 @@ import { knowledgeTalk } from './knowledge-talk.ts';
 import { argumentsFor, canFillIn, type ValueHints, valueForSchema } from './schema-value.ts';
 import { activeApp, storeTalk } from './store-talk.ts';
 import { visibilityTalk } from './visibility-talk.ts';
+import { whyTalk } from './why-talk.ts';
 
 /** Undefined leaves the request to the next rule; a promise that stays open is a model that hangs. */
 export type Rule = (conversation: Conversation) => Answer | undefined | Promise<Answer | undefined>;
@@ -38,6 +39,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   briefTalk,
   briefResearch,
   simulated,
+  whyTalk,
   knowledgeTalk,
   keywordTalk,
   visibilityTalk,

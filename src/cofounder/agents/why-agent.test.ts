@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 
 // The configuration reads the platform keys when it loads.
@@ -7,6 +8,8 @@ vi.hoisted(() => {
   process.env.DEEPSEEK_API_KEY = 'lanternrow-model-key';
 });
 
+import { startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
+import { createCompany } from '../../../demo/company.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
 import { runWhyAgent } from './why-agent.ts';
@@ -125,4 +128,15 @@ test('a history says which days are unknown, and of the snapshots only changes a
     count: 1,
     items: [{ at: '2026-06-03', type: 'metadata_snapshot', summary: 'subtitle changed (us)' }],
   });
+});
+
+test('a release counts among what touched the app', async () => {
+  const store = await startAppStoreLookup(createCompany({ days: 20, hasBadWeek: true }));
+  for (const [name, address] of Object.entries(store.variables)) vi.stubEnv(name, address);
+  const changes = await listChangesInWindow(context, timeDaysAgo(10), timeDaysAgo(0));
+  await store.close();
+  const summary = expect.stringMatching(/^Version [\d.]+ came out$/);
+  expect(changes.items).toEqual([
+    { at: expect.stringContaining(isoDaysAgo(7)), type: 'release', summary },
+  ]);
 });

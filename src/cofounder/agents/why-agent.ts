@@ -273,7 +273,7 @@ const blocks = (...texts: string[]) => texts.filter(Boolean).join('\n\n');
 
 const RESEARCH_TASK = `Find what changed in or around this window that could explain a move of this metric.
 
-Work in this order: get_metric_history, to see the actual shape of the change; then list_changes_in_window over about 7 days before the point of change; finally search_episodes_by_metric and search_memory_by_metric, for similar cases in the past.
+Work in this order: get_metric_history, to see the actual shape of the change; then list_changes_in_window from about 7 days before the point of change until now; finally search_episodes_by_metric and search_memory_by_metric, for similar cases in the past.
 
 Then sum up your findings in plain prose. Don't write structured output yet.`;
 

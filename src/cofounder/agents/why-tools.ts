@@ -5,12 +5,15 @@ import { z } from 'zod';
 import { fieldsOf } from '#common/loose-values.ts';
 import { type DailyFigure, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
+import { clipText } from '#common/short-text.ts';
+import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
+import { getRecentReviews } from '../figures/reviews-and-competitors.ts';
 import { readStoreHistory } from '../figures/store-history.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
 import { searchFacts } from '../memory/facts-and-episodes/facts.ts';
@@ -29,6 +32,8 @@ type Change = { at: string; type: string; summary: string };
 
 const MAX_CHANGES = 40;
 const MAX_SNAPSHOTS = 500;
+const MAX_BAD_REVIEWS = 15;
+const MAX_REVIEW_CHARS = 200;
 const EPISODES = 6;
 const FACTS = 5;
 const DAYS_TO_VERDICT = 14;
@@ -46,7 +51,7 @@ export function buildWhyTools(context: WhyToolContext): ToolSet {
     }),
     list_changes_in_window: tool({
       description:
-        'Everything dated that touched the app in a window: actions, changes of its store listing, and moves of its competitors. Use it to find causes around the time at which the metric moved.',
+        'Everything dated that touched the app in a window: its newest release, bad reviews, actions, changes of its store listing, and moves of its competitors. Use it to find causes around the time at which the metric moved.',
       inputSchema: z.object({ from: time, to: time }),
       execute: ({ from, to }) => listChangesInWindow(context, from, to),
     }),
@@ -161,12 +166,45 @@ const HISTORIES: Readonly<
 
 export async function listChangesInWindow(context: WhyToolContext, from: string, to: string) {
   const changes = await Promise.all([
+    optional('the newest release', [], releaseIn(context, from, to)),
+    optional('bad reviews', [], badReviewsIn(context, from, to)),
     optional('actions', [], actionsIn(context, from, to)),
     optional('listing changes', [], listingChangesIn(context, from, to)),
     optional('competitor moves', [], competitorMovesIn(context, from, to)),
   ]);
   const items = changes.flat().sort((one, other) => Date.parse(one.at) - Date.parse(other.at));
   return { count: items.length, items };
+}
+
+const isWithin = (at: string, from: string, to: string): boolean =>
+  Date.parse(at) >= Date.parse(from) && Date.parse(at) <= Date.parse(to);
+
+/** Google Play tells nobody when a version came out. */
+async function releaseIn(
+  { ownerEmail, appId }: WhyToolContext,
+  from: string,
+  to: string,
+): Promise<Change[]> {
+  const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
+  const live = platform === 'apple' ? await lookupApp(storeAppId) : null;
+  const at = live?.currentVersionReleaseDate;
+  if (!at || !isWithin(at, from, to)) return [];
+  return [{ at, type: 'release', summary: `Version ${live.version ?? ''} came out` }];
+}
+
+async function badReviewsIn(
+  { ownerEmail, appId }: WhyToolContext,
+  from: string,
+  to: string,
+): Promise<Change[]> {
+  const written = await getRecentReviews({ ownerEmail, appId, country: 'us' }, new Date(from));
+  return (written ?? [])
+    .flatMap(({ date, rating, title, content }) => {
+      if (!date || !rating || rating > 2 || !isWithin(date, from, to)) return [];
+      const text = clipText([title, content].filter(Boolean).join(': '), MAX_REVIEW_CHARS);
+      return [{ at: date, type: 'review', summary: `${rating} of 5 stars: ${text}` }];
+    })
+    .slice(0, MAX_BAD_REVIEWS);
 }
 
 async function actionsIn(
