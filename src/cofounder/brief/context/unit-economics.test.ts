@@ -16,8 +16,9 @@ const ownerEmail = 'ida@example.com';
 const appId = '1';
 
 const to = isoDaysAgo(1);
+const month = { from: isoDaysAgo(30), to };
 const figures: MoneyFigures = {
-  month: { from: isoDaysAgo(30), to },
+  month,
   appleAds: { currency: 'USD', totalSpend: 300, totalInstalls: 150, to },
   adNetworks: [
     { network: 'meta_ads', currency: 'USD', spend30d: 100, installs30d: 50, exclusion: null },
@@ -30,7 +31,7 @@ const figures: MoneyFigures = {
   subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30) },
   revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
   superwall: null,
-  stores: [{ platform: 'apple', proceeds: { value: 800, days: 30, asked: 30 } }],
+  stores: [{ platform: 'apple', proceeds: { ...month, value: 800, days: 30, asked: 30 } }],
   newPayers: { count: 20, to, missing: [] },
   adsReturn: null,
   pricing: { catalog: { model: 'free_subscription' } },
@@ -125,11 +126,36 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     'the App Store alone, with days that could not be read',
     {
       revenueCat: null,
-      stores: [{ platform: 'apple', proceeds: { value: 800, days: 28, asked: 30 } }],
+      stores: [{ platform: 'apple', proceeds: { ...month, value: 800, days: 28, asked: 30 } }],
     },
     finance,
     { monthlyProceedsUsd: 800, monthlyBurnUsd: 1400 },
     'App Store proceeds are those of 28 of 30 days.',
+  ],
+  [
+    'the App Store alone, of which nearly half of the month could not be read',
+    {
+      revenueCat: null,
+      stores: [{ platform: 'apple', proceeds: { ...month, value: 480, days: 18, asked: 30 } }],
+    },
+    finance,
+    { monthlyProceedsUsd: null, monthlyBurnUsd: null, runwayMonths: null, cacUsd: 20 },
+    'App Store proceeds are those of 18 of 30 days, so profit, burn and runway are unknown.',
+  ],
+  [
+    'an app that began to sell last week',
+    {
+      revenueCat: null,
+      stores: [
+        {
+          platform: 'apple',
+          proceeds: { from: isoDaysAgo(7), to, value: 800, days: 7, asked: 30 },
+        },
+      ],
+    },
+    finance,
+    { monthlyProceedsUsd: 800, monthlyBurnUsd: 1400 },
+    'App Store proceeds are those of 7 of 30 days.',
   ],
   [
     'a profit',

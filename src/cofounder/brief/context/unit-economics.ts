@@ -4,11 +4,11 @@ import type { AdNetwork } from '#common/ad-connections.ts';
 import { monthlyChurn } from '#common/churn.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, daysBetween, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { per } from '#common/per.ts';
-import { coverageInWords, type Figure, keepsUp } from '#common/periods.ts';
+import { coverageInWords, type Figure, keepsUp, MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
@@ -45,7 +45,7 @@ export type MoneyFigures = {
   stores: readonly {
     platform: StorePlatform;
     /** Null where the store tells of none: Google Play's figures are what customers paid. */
-    proceeds: Pick<Figure, 'value' | 'days' | 'asked'> | null;
+    proceeds: Omit<Figure, 'change'> | null;
   }[];
   /** The App Store's: who subscribed, and whose trial became a subscription. */
   newPayers: { count: number; to: string; missing: readonly MissingDays[] } | null;
@@ -84,6 +84,10 @@ function economicsNetworks({ appleAds, adNetworks, month }: MoneyFigures) {
     }));
 }
 
+/** Beside a whole month's costs, what was earned in a part of it would look like a loss. */
+const hasLargeGap = ({ from, to, days }: Omit<Figure, 'change'>) =>
+  daysBetween(from, to).length - days > MAX_DAYS_BEHIND;
+
 /** What is left of a month's revenue, and who tells it; null is a share that nobody knows. */
 function proceedsBySource({
   revenueCat,
@@ -96,7 +100,7 @@ function proceedsBySource({
   }
   const ofStores = stores.map(({ platform, proceeds }) => ({
     source: platformLabel(platform),
-    amount: proceeds?.value ?? null,
+    amount: proceeds && !hasLargeGap(proceeds) ? proceeds.value : null,
     coverage: proceeds && coverageInWords(proceeds),
   }));
   const paywalls = superwall?.proceeds ?? null;
@@ -140,7 +144,9 @@ function whyPayersAreUnknown({ newPayers, month }: MoneyFigures): string | null 
 function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
   const { appleAds, adNetworks, month } = figures;
   const proceeds = proceedsBySource(figures);
-  const untold = proceeds.flatMap(({ source, amount }) => (amount === null ? `${source}’s` : []));
+  const untold = proceeds.flatMap(({ source, amount, coverage }) =>
+    amount === null && !coverage ? `${source}’s` : [],
+  );
   const excluded = adNetworks.flatMap(({ network, exclusion }) =>
     exclusion ? [`Without ${providerLabel(network)}: ${exclusion}.`] : [],
   );
@@ -161,8 +167,10 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
           `Nobody tells what is left of ${untold.join(' and ')} revenue, so profit, burn and runway are unknown.`,
         ]
       : []),
-    ...proceeds.flatMap(({ source, coverage }) =>
-      coverage ? `${source} proceeds are those of ${coverage}.` : [],
+    ...proceeds.flatMap(({ source, amount, coverage }) =>
+      coverage
+        ? `${source} proceeds are those of ${coverage}${amount === null ? ', so profit, burn and runway are unknown' : ''}.`
+        : [],
     ),
     ...(companyRunway ? [] : ['Burn and runway are known only for a company with one product.']),
   ];
