@@ -18,12 +18,11 @@ import {
   type StorePlatform,
 } from '#common/store-platform.ts';
 import { MINUTE_MS } from '#common/times.ts';
-import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { type RankedKeyword, rankedKeywords } from './app-store-keywords.ts';
+import { readMarket } from './keyword-market.ts';
 import { keywordDifficulty } from './keyword-metrics.ts';
-import { whereMeasured } from './measured-terms.ts';
 
 const COMPARISON_TTL_MS = 15 * MINUTE_MS;
 const GAP_TTL_MS = 5 * MINUTE_MS;
@@ -47,16 +46,13 @@ export function compareKeywords(
   platform: StorePlatform = 'apple',
 ): Promise<KeywordComparison> {
   const storefront = normalizeStoreCountry(country, platform);
-  const key = `keyword-comparison:${platform}:${appId}:${competitorId}:${storefront}`;
-  const reckon = async () => {
+  const asked = { appId, competitorId, country: storefront, platform };
+  return readMarket(keywordMarketRoutes.compare, asked, COMPARISON_TTL_MS, async () => {
     const of = (id: string) =>
       rankedKeywords({ platform, appId: id, country: storefront }, { includeWeak: true });
     const [yours, theirs] = await Promise.all([of(appId), of(competitorId)]);
     return { appId, competitorId, country: storefront, ...compared(yours, theirs) };
-  };
-  const asked = { appId, competitorId, country: storefront, platform };
-  const read = whereMeasured(keywordMarketRoutes.compare, asked, reckon);
-  return cache.get(key, COMPARISON_TTL_MS, read, { singleflight: {} });
+  });
 }
 
 type Ranked = Pick<RankedKeyword, 'keyword' | 'rank' | 'volumeScore' | 'difficulty'>;
@@ -120,8 +116,8 @@ export function getKeywordGap(
 ): Promise<KeywordGap> {
   const others = withoutApp(appId, competitorIds);
   const storefront = storefrontOf(country, device);
-  const key = `keyword-gap:${appId}:${others}:${storefront}:${device}:${limit}`;
-  const reckon = async (): Promise<KeywordGap> => {
+  const asked = { appId, competitorIds: others, country: storefront, device, limit };
+  return readMarket(keywordMarketRoutes.getGap, asked, GAP_TTL_MS, async () => {
     const { data } = await supabase
       .rpc('compute_keyword_gap', {
         p_app_id: appId,
@@ -131,7 +127,7 @@ export function getKeywordGap(
         p_limit: limit,
       })
       .overrideTypes<{ keyword: string; best_competitor: string; best_competitor_rank: number }>();
-    // Null beside a hosted service, whose function it is.
+    // Null without a hosted service, whose function it is.
     const opportunities = (data ?? []).map((row) => {
       const volumeScore = Number(row.volume_score ?? 0);
       const measured = row.difficulty === null ? null : Number(row.difficulty);
@@ -159,9 +155,7 @@ export function getKeywordGap(
         avgDifficulty: averageOf('difficulty'),
       },
     };
-  };
-  const asked = { appId, competitorIds: others, country: storefront, device, limit };
-  return cache.get(key, GAP_TTL_MS, whereMeasured(keywordMarketRoutes.getGap, asked, reckon));
+  });
 }
 
 // Themes
@@ -174,8 +168,8 @@ export function getAppKeywordClusters(
 ): Promise<KeywordClusters> {
   const others = withoutApp(appId, competitorIds);
   const storefront = storefrontOf(country, device);
-  const key = `keyword-clusters:${appId}:${others}:${storefront}:${device}`;
-  const reckon = async (): Promise<KeywordClusters> => {
+  const asked = { appId, competitorIds: others, country: storefront, device };
+  return readMarket(keywordMarketRoutes.getClusters, asked, CLUSTERS_TTL_MS, async () => {
     const clustersOf = (id: string) => readClusters(id, storefront, device);
     const [clusters, theirs, newest] = await Promise.all([
       clustersOf(appId),
@@ -198,13 +192,7 @@ export function getAppKeywordClusters(
       gaps: clusterGaps(clusters, theirs),
       ...(!newest.data && { note: UNCOUNTED }),
     };
-  };
-  const asked = { appId, competitorIds: others, country: storefront, device };
-  return cache.get(
-    key,
-    CLUSTERS_TTL_MS,
-    whereMeasured(keywordMarketRoutes.getClusters, asked, reckon),
-  );
+  });
 }
 
 async function readClusters(
@@ -220,7 +208,7 @@ async function readClusters(
       keywords_ranked: number;
       top_keywords: string[];
     }>();
-  // Null beside a hosted service, whose function it is.
+  // Null without a hosted service, whose function it is.
   return (data ?? []).map((row) => {
     const avgRank = Number(row.avg_rank);
     const weightedVisibility = rounded(Number(row.weighted_visibility), 2);

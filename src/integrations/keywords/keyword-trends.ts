@@ -21,11 +21,10 @@ import {
 } from '#common/store-platform.ts';
 import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
-import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { readMarket } from './keyword-market.ts';
 import { readStoredKeywordMetrics, readStoredSearch } from './keyword-metrics.ts';
-import { whereMeasured } from './measured-terms.ts';
 
 const DEMAND_TTL_MS = 10 * MINUTE_MS;
 const TRENDING_TTL_MS = 30 * MINUTE_MS;
@@ -40,15 +39,15 @@ export function getKeywordDemandTrend(
 ): Promise<KeywordDemandTrend> {
   const term = normalizeKeyword(keyword);
   const storefront = normalizeStoreCountry(country, device === 'android' ? 'google' : 'apple');
-  const key = `keyword-demand:${device}:${storefront}:${days}:${term}`;
-  const reckon = async (): Promise<KeywordDemandTrend> => {
+  const asked = { keyword: term, country: storefront, device, days };
+  return readMarket(keywordMarketRoutes.getDemand, asked, DEMAND_TTL_MS, async () => {
     const { data } = await supabase.rpc('compute_keyword_demand_trend', {
       p_keyword: term,
       p_country: storefront,
       p_device: device,
       p_days: days,
     });
-    // Null beside a hosted service, whose function it is.
+    // Null without a hosted service, whose function it is.
     const [row] = data ?? [];
     const edge = (name: 'latest' | 'previous'): DemandEdge | null => {
       const date = row?.[`${name}_date`];
@@ -58,9 +57,7 @@ export function getKeywordDemandTrend(
     };
     const moved = demandBetween(edge('previous'), edge('latest'), days);
     return { keyword: term, country: storefront, device, windowDays: days, ...moved };
-  };
-  const asked = { keyword: term, country: storefront, device, days };
-  return cache.get(key, DEMAND_TTL_MS, whereMeasured(keywordMarketRoutes.getDemand, asked, reckon));
+  });
 }
 
 export function demandBetween(
@@ -127,8 +124,8 @@ export function getTrendingKeywords(
   platform: StorePlatform = 'apple',
 ): Promise<TrendingKeywords> {
   const storefront = normalizeStoreCountry(country, platform);
-  const key = `trending-keywords:${platform}:${storefront}:${days}:${limit}`;
-  const reckon = async (): Promise<TrendingKeywords> => {
+  const asked = { country: storefront, platform, days, limit };
+  return readMarket(keywordMarketRoutes.listTrending, asked, TRENDING_TTL_MS, async () => {
     const found = trendingAmong(await readReach(platform, storefront, days), isoDaysAgo(days));
     const suggested =
       found.keywords.length === 0 && platform === 'google'
@@ -156,13 +153,7 @@ export function getTrendingKeywords(
         };
       }),
     };
-  };
-  const asked = { country: storefront, platform, days, limit };
-  return cache.get(
-    key,
-    TRENDING_TTL_MS,
-    whereMeasured(keywordMarketRoutes.listTrending, asked, reckon),
-  );
+  });
 }
 
 type ReachReading = { keyword: string; scrapedAt: string; reviews: number };
