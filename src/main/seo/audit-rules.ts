@@ -9,8 +9,7 @@ import type {
   SeoSiteAudit,
   SeoSiteAuditDetail,
 } from '#common/seo.ts';
-import type { CrawlPage, CrawlRecord } from './site-crawler/crawl-site.ts';
-import type { ParsedPage } from './site-crawler/parse-html.ts';
+import type { CrawlPage, CrawlRecord, PageFacts } from './site-crawler/crawl-site.ts';
 
 const ISSUE_SEVERITY: Readonly<Record<AuditIssueCode, AuditSeverity>> = {
   fetch_failed: 'error',
@@ -109,7 +108,7 @@ const issueAt = (url: string, [code, detail]: Finding): AuditIssue => ({
 function findingsOf(
   { failures, isSecure }: CrawlRecord,
   page: CrawlPage,
-  parsed: ParsedPage | null,
+  parsed: PageFacts | null,
 ): Finding[] {
   const failure = failures.get(page.url);
   if (failure !== undefined) return [['fetch_failed', failure || null]];
@@ -130,7 +129,7 @@ function findingsOf(
   check(size > LARGE_PAGE_BYTES, 'large_page', `${Math.round(size / 1024)} KB`);
   check(parsed.noindex, 'noindex');
   if (!parsed.noindex) {
-    const { title, metaDescription, h1s, canonical, wordCount } = parsed;
+    const { title, metaDescription, h1Count, canonical, wordCount } = parsed;
     const titleLength = title?.length ?? 0;
     const descriptionLength = metaDescription?.length ?? 0;
     check(!title, 'missing_title');
@@ -146,8 +145,8 @@ function findingsOf(
       'meta_description_too_long',
       `${descriptionLength} characters`,
     );
-    check(h1s.length === 0, 'missing_h1');
-    check(h1s.length > 1, 'multiple_h1', `${h1s.length} H1 tags`);
+    check(h1Count === 0, 'missing_h1');
+    check(h1Count > 1, 'multiple_h1', `${h1Count} H1 tags`);
     check(!canonical, 'missing_canonical');
     check(canonical !== null && canonical !== page.url, 'canonical_elsewhere', canonical);
     check(wordCount < THIN_CONTENT_WORDS, 'thin_content', `${wordCount} words`);
@@ -164,7 +163,7 @@ function duplicates(
   { results }: CrawlRecord,
   code: AuditIssueCode,
   noun: string,
-  textOf: (parsed: ParsedPage) => string | null,
+  textOf: (parsed: PageFacts) => string | null,
 ): AuditIssue[] {
   const pages = results.flatMap(({ page, parsed }) => {
     const text = parsed && !parsed.noindex && textOf(parsed)?.toLowerCase();

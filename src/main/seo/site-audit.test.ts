@@ -10,8 +10,9 @@ import { createCompany } from '../../../demo/company.ts';
 import { freePort } from '../../../demo/free-port.ts';
 import { startService } from '../../../demo/service.ts';
 import { startWebsite, type WebsiteService } from '../../../demo/website.ts';
+import { crawlSite } from './site-crawler/crawl-site.ts';
 import { normalizeCrawlUrl } from './site-crawler/crawl-url.ts';
-import { localFetchOnce } from './site-crawler/page-fetch.ts';
+import { type FetchOnce, localFetchOnce } from './site-crawler/page-fetch.ts';
 import { parseHtml } from './site-crawler/parse-html.ts';
 import { isDisallowed, parseRobotsDisallow } from './site-crawler/robots.ts';
 
@@ -161,6 +162,17 @@ test('a site of endless rules and links is read like any other', async () => {
   expect(audit).toMatchObject({ status: 'done', pagesCrawled: 3 });
 }, 60_000);
 
+test('a site of endless links leaves no more behind than of the pages that are visited', async () => {
+  const fetchOnce: FetchOnce = async (url) => {
+    const links = Array.from({ length: 500 }, (_, place) => `<a href="${url}/${place}">b</a>`);
+    const text = async () => links.join('');
+    return { status: 200, headers: new Headers(), ms: 1, text, discard: async () => undefined };
+  };
+  const crawl = await crawlSite({ startUrl: 'https://a.example/', maxPages: 5, fetchOnce });
+  expect(crawl.results.map(({ page }) => page.internalLinks)).toEqual(Array(5).fill(500));
+  expect(crawl.incoming.size).toBe(4);
+});
+
 test.each(['http://nobody.invalid/', 'http://maya@8.8.8.8/'])(
   'the site %s leads nobody to this machine',
   async (startUrl) => {
@@ -253,7 +265,8 @@ test('what a page says is read from its visible text and its head', async () => 
   expect(page).toEqual({
     title: 'The sea',
     metaDescription: null,
-    h1s: ['Tides today'],
+    h1: 'Tides today',
+    h1Count: 1,
     canonical: null,
     noindex: true,
     lang: null,

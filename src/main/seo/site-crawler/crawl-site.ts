@@ -22,10 +22,13 @@ export type CrawlPage = AuditPage & {
   depth: number;
 };
 
+/** A site can have a million links: they aren't kept. */
+export type PageFacts = Omit<ParsedPage, 'links'>;
+
 export type CrawlRecord = {
   /** In the order in which they were read. */
-  results: { page: CrawlPage; parsed: ParsedPage | null }[];
-  /** Who links to an address. */
+  results: { page: CrawlPage; parsed: PageFacts | null }[];
+  /** Who links to a page that is visited. */
   incoming: ReadonlyMap<string, readonly string[]>;
   /** Of the last redirect; null for what couldn't be fetched. */
   statuses: ReadonlyMap<string, number | null>;
@@ -77,17 +80,17 @@ export async function crawlSite(options: CrawlOptions): Promise<CrawlRecord> {
 
   async function visit({ url, depth }: { url: string; depth: number }): Promise<void> {
     const page = emptyPage(url, depth);
-    let parsed: ParsedPage | null = null;
+    let parsed: PageFacts | null = null;
     try {
       const { response, finalUrl, isRedirected, ms } = await fetchFollowing(fetchOnce, url);
       const { status } = response;
       page.redirectTo = finalUrl === url ? null : finalUrl;
       if (status === 200 && !isRedirected && isHtml(response.headers.get('content-type'))) {
         const html = await response.text();
-        parsed = await parseHtml(html, finalUrl);
-        Object.assign(page, factsOf(parsed), { bytes: Buffer.byteLength(html) });
-        follow(url, depth, parsed);
-        page.internalLinks = parsed.links.length;
+        const { links, ...facts } = await parseHtml(html, finalUrl);
+        parsed = facts;
+        Object.assign(page, factsOf(facts), { bytes: Buffer.byteLength(html) });
+        page.internalLinks = follow(url, depth, links);
       } else {
         await response.discard();
         if (isRedirected && siteKey(finalUrl) === site) enqueue(finalUrl, depth);
@@ -101,17 +104,20 @@ export async function crawlSite(options: CrawlOptions): Promise<CrawlRecord> {
     results.push({ page, parsed });
   }
 
-  /** Keeps the links within the site. */
-  function follow(source: string, depth: number, parsed: ParsedPage): void {
-    parsed.links = parsed.links.filter((link) => siteKey(link) === site);
-    for (const link of parsed.links) {
+  /** Answers how many lead to pages of the site. */
+  function follow(source: string, depth: number, links: readonly string[]): number {
+    const internal = links.filter((link) => siteKey(link) === site);
+    for (const link of internal) {
+      if (!seen.has(link)) {
+        // No more are visited than are asked for.
+        if (seen.size >= maxPages) continue;
+        if (SKIP_EXTENSIONS.test(new URL(link).pathname) || isDisallowed(link, rules)) continue;
+        enqueue(link, depth + 1);
+      }
       const sources = incoming.getOrInsertComputed(link, () => []);
       if (sources.length < MAX_SOURCES) sources.push(source);
-      // Those that are known needn't be looked at, and no more are visited than are asked for.
-      if (seen.has(link) || seen.size >= maxPages) continue;
-      if (SKIP_EXTENSIONS.test(new URL(link).pathname) || isDisallowed(link, rules)) continue;
-      enqueue(link, depth + 1);
     }
+    return internal.length;
   }
 
   let started = 0;
@@ -170,10 +176,10 @@ const emptyPage = (url: string, depth: number): CrawlPage => ({
   depth,
 });
 
-const factsOf = ({ title, metaDescription, h1s, wordCount, canonical, noindex }: ParsedPage) => ({
+const factsOf = ({ title, metaDescription, h1, wordCount, canonical, noindex }: PageFacts) => ({
   title,
   metaDescription,
-  h1: h1s[0] ?? null,
+  h1,
   wordCount,
   canonical,
   noindex,

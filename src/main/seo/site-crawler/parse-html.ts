@@ -8,7 +8,9 @@ import { normalizeCrawlUrl } from './crawl-url.ts';
 export type ParsedPage = {
   title: string | null;
   metaDescription: string | null;
-  h1s: string[];
+  /** The first of them. */
+  h1: string | null;
+  h1Count: number;
   canonical: string | null;
   noindex: boolean;
   lang: string | null;
@@ -111,10 +113,12 @@ export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPa
 
   const title = titles.find(({ isInHead }) => isInHead) ?? titles[0];
   const [canonical] = canonicals;
+  const h1s = headings.flatMap((texts) => collapsed(texts) || []);
   return {
     title: collapsed(title?.texts) || null,
     metaDescription: collapsed([metas.get('description') ?? '']) || null,
-    h1s: headings.flatMap((texts) => collapsed(texts) || []),
+    h1: h1s[0] ?? null,
+    h1Count: h1s.length,
     canonical: canonical ? normalizeCrawlUrl(canonical, pageUrl) : null,
     noindex: [metas.get('robots'), metas.get('googlebot')]
       .join(',')
