@@ -32,7 +32,7 @@ import {
 } from './profiles.ts';
 
 const payloadOf = z.object({
-  ownerEmail: z.string().min(1).transform(normalizeEmail),
+  ownerEmail: z.string().includes('@').transform(normalizeEmail),
   appId: z.coerce.string().min(1),
   country: z.string().default('us'),
   force: z.boolean().default(false),

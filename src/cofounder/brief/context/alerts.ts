@@ -49,13 +49,16 @@ export function alertsOf({
   unchangedSince?: string | null;
 }): Alert[] {
   const still = unchangedSince === null ? '' : 'still ';
+  const unread = stores.flatMap(unreadAlerts);
+  const ofSources = staleFigures.map((note) => ({ ...note, isToldBy: isAboutData }));
   return [
     ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
     ...churnAlerts(retention, still),
     ...stores.flatMap((store) => slumpAlerts(store, still)),
-    ...(unchangedSince === null ? [] : [unchangedAlert(unchangedSince)]),
-    ...stores.flatMap(unreadAlerts),
-    ...staleFigures.map((note) => ({ ...note, isToldBy: isAboutData })),
+    // Why there is nothing new comes before that there is nothing new.
+    ...(unchangedSince === null
+      ? [...unread, ...ofSources]
+      : [...ofSources, unchangedAlert(unchangedSince), ...unread]),
   ];
 }
 

@@ -32,7 +32,7 @@ const MAX_WAITS = 6;
 const log = createLogger(ONBOARDING_AUDIT);
 
 const payloadOf = z.object({
-  ownerEmail: z.string().min(1),
+  ownerEmail: z.string().includes('@'),
   appId: z.coerce.number(),
   country: z.string().default('us'),
   /** How often it has waited for the app's keywords. */

@@ -9,6 +9,7 @@ import { excludeOwnApps, reconcileKeywordMovers } from './own-and-tracked.ts';
 import { loadRecentMissions } from './recent-missions.ts';
 import { loadSiblingPlatformSnapshot } from './sibling-platform.ts';
 import { loadStaleActions } from './stale-actions.ts';
+import { gapCause } from './sync-trouble.ts';
 
 const { client, clear } = await testDatabase();
 beforeEach(clear);
@@ -157,7 +158,18 @@ test.each([
   const now = new Date('2026-03-10T23:00:00Z');
   const reason = staleDataGapReason(day, now, 'the sync fails');
   expect(reason?.slice(0, start?.length) ?? null).toBe(start);
-  const note = staleFiguresNote('App Store', day, now, 'the sync fails');
-  const expected = { title: 'The App Store figures end on March 6', detail: 'The sync fails.' };
-  expect(note).toEqual(start && expected);
+  const note = staleFiguresNote('App Store', day, now);
+  const detail = 'The sync has not added newer days.';
+  expect(note).toEqual(start && { title: 'The App Store figures end on March 6', detail });
+});
+
+test('a sync that fails is told as soon as a day may be missing', () => {
+  const now = new Date('2026-03-10T08:00:00Z');
+  const told = (day: string, cause: string | undefined) =>
+    staleFiguresNote('App Store', day, now, cause)?.detail;
+  expect(told('2026-03-08', gapCause('Apple refuses the key.', null))).toBe(
+    'The sync fails: Apple refuses the key.',
+  );
+  expect(told('2026-03-08', gapCause(null, new Date().toISOString()))).toBeUndefined();
+  expect(told('2026-03-09', gapCause('Apple refuses the key.', null))).toBeUndefined();
 });

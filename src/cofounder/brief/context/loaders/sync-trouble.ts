@@ -32,12 +32,18 @@ const trouble = (cause?: string): SyncTrouble => ({ cause, gapReason: cause, own
 export const NO_TROUBLE = trouble();
 const NOT_CONNECTED = trouble('the store account is not connected any more');
 
+const ALL_IS_WELL = 'nothing newer has been published there; the sync itself works';
+
+/** Only a fault is worth a word before the store itself is late. */
+export const isFault = (cause: string | undefined): boolean =>
+  cause !== undefined && cause !== ALL_IS_WELL;
+
 /** Undefined where nobody knows. */
 export function gapCause(error: string | null, syncedAt: string | null): string | undefined {
   if (error) return `the sync fails: ${error}`;
   // Some syncs run once a day, and never on the minute.
   const isSynced = Date.now() - Date.parse(syncedAt ?? '') < 2 * DAY_MS;
-  return isSynced ? 'nothing newer has been published there; the sync itself works' : undefined;
+  return isSynced ? ALL_IS_WELL : undefined;
 }
 
 export async function loadSyncTrouble(

@@ -5,7 +5,7 @@ import { LLM_PROVIDER_IDS } from '#common/llm-providers.ts';
 import { MAX_CATCH_UP_ATTEMPTS } from '../../../automation/runs-of-today.ts';
 
 export const RunForAppPayload = z.object({
-  ownerEmail: z.string().min(1),
+  ownerEmail: z.string().includes('@'),
   appId: z.string(),
   /** A storefront; the app's own market when left out. */
   country: z.string().optional(),
