@@ -389,6 +389,12 @@ export function proposedTextOf(action: SomeAction): ProposedText | null {
   return text?.after?.trim() ? text : null;
 }
 
+/** What is proposed is there already, as far as anybody knows. */
+export function changesNothing(action: SomeAction): boolean {
+  const text = proposedTextOf(action);
+  return text !== null && text.before?.trim() === text.after.trim();
+}
+
 /** For messages, which have no columns and only so much room. */
 export function proposedTextLines(text: ProposedText | null | undefined, maxChars: number): string {
   if (!text) return '';

@@ -7,6 +7,7 @@ import { chatActionSchemaOf, type ExternalAction } from '#common/action-schemas.
 import {
   type ActionStatus,
   CHAT_ACTION_TYPES,
+  changesNothing,
   getActionTitle,
   normalizeActionSubject,
   proposedTextOf,
@@ -81,6 +82,7 @@ export async function queueChatProposal({
   const change = await withLiveText(ownerEmail, appId, action);
   const answered = known && answerFor(known, change);
   if (answered) return answered;
+  if (changesNothing(change)) return refusal('It is like that already: nothing would change.');
 
   const payload = await withRankingTermsAtRisk(ownerEmail, appId, change);
   if (known?.status === 'applied') await fileAway(known.id, fingerprint);

@@ -1,7 +1,7 @@
 /** The last phase of a briefing: what it proposes is queued for the owner, or done where that is allowed. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle, resolveProviderId } from '#common/action-types.ts';
+import { changesNothing, getActionTitle, resolveProviderId } from '#common/action-types.ts';
 import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
 import { reviewAction } from '../../../actions/action-review.ts';
@@ -96,7 +96,7 @@ async function feasibleActions(context: ActorContext) {
         return optional("a budget that Meta can't count", null, withBudgets(ownerEmail, named));
       }),
   );
-  return Promise.all(
+  const changes = await Promise.all(
     feasible
       .filter((action) => action !== null)
       .map(async (action) => {
@@ -108,6 +108,7 @@ async function feasibleActions(context: ActorContext) {
         return withRankingTermsAtRisk(ownerEmail, appId, change);
       }),
   );
+  return changes.filter((change) => !changesNothing(change));
 }
 
 /** Null for a proposal that the owner never gets to see. */
