@@ -6,8 +6,9 @@
 import type { ActionOf, ActionType } from './action-schemas.ts';
 import { capitalized } from './capitalized.ts';
 import { counted } from './counted.ts';
+import { amountText } from './figures.ts';
 import { trimmedText } from './loose-values.ts';
-import { amountText, metaBudgetText } from './meta-budgets.ts';
+import { metaBudgetText } from './meta-budgets.ts';
 import { cutText } from './short-text.ts';
 
 /**

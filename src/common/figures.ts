@@ -1,4 +1,4 @@
-/** Plain arithmetic on lists of figures. */
+/** Plain arithmetic on lists of figures, and figures in English words. */
 
 export const sumOf = (values: readonly number[]): number =>
   values.reduce((sum, value) => sum + value, 0);
@@ -39,6 +39,25 @@ const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 /** "$1,204.20", "EUR 4.20". */
 export const moneyText = (amount: number, currency = 'USD'): string =>
   `${currency === 'USD' ? '$' : `${currency} `}${amount.toLocaleString('en-US', CENTS)}`;
+
+const CURRENCIES: ReadonlySet<string> = new Set(Intl.supportedValuesOf('currency'));
+
+export const isCurrency = (code: string): boolean => CURRENCIES.has(code);
+
+/**
+ * Of a budget or bid: "€40", "$12.50"; "?" without an amount. A currency that doesn't exist stands behind it
+ * as it was given.
+ */
+export function amountText(amount: number | null | undefined, currency = ''): string {
+  if (!amount) return '?';
+  const code = currency.trim().toUpperCase();
+  if (!isCurrency(code)) return `${amount} ${currency}`.trim();
+  return amount.toLocaleString('en-US', {
+    style: 'currency',
+    currency: code,
+    trailingZeroDisplay: 'stripIfInteger',
+  });
+}
 
 /** In whole per cent; 0 where there is nothing to compare with. */
 export const percentChange = (from: number, to: number): number =>

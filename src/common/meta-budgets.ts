@@ -1,15 +1,15 @@
-/** Budgets in words. Meta counts them in cents, but in some currencies in whole units. */
+/** Meta counts budgets in cents, but in some currencies in whole units. */
+
+import { amountText, isCurrency } from './figures.ts';
 
 const IN_WHOLE_UNITS: ReadonlySet<string> = new Set(
   'CLP COP CRC HUF IDR ISK JPY KRW PYG TWD VND'.split(' '),
 );
 
-const CURRENCIES: ReadonlySet<string> = new Set(Intl.supportedValuesOf('currency'));
-
 /** How many of Meta's units are one of the currency; null for a currency that doesn't exist. */
 export function metaUnitsOf(currency: string): 1 | 100 | null {
   const code = currency.trim().toUpperCase();
-  if (!CURRENCIES.has(code)) return null;
+  if (!isCurrency(code)) return null;
   return IN_WHOLE_UNITS.has(code) ? 1 : 100;
 }
 
@@ -20,16 +20,4 @@ export function metaBudgetText(
 ): string {
   const units = metaUnitsOf(currency ?? '');
   return amountText(units && (counted ?? 0) / units, currency ?? '');
-}
-
-/** "€40"; "?" without an amount. A currency that doesn't exist stands behind it as it was given. */
-export function amountText(amount: number | null | undefined, currency = ''): string {
-  if (!amount) return '?';
-  const code = currency.trim().toUpperCase();
-  if (!CURRENCIES.has(code)) return `${amount} ${currency}`.trim();
-  return amount.toLocaleString('en-US', {
-    style: 'currency',
-    currency: code,
-    trailingZeroDisplay: 'stripIfInteger',
-  });
 }

@@ -1,7 +1,8 @@
 /** The budgets that proposals would set, beside those that they replace: asked of the ad networks, never of a model. */
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
-import { amountText, metaBudgetText } from '#common/meta-budgets.ts';
+import { amountText } from '#common/figures.ts';
+import { metaBudgetText } from '#common/meta-budgets.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
 import {

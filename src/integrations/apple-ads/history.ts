@@ -129,6 +129,8 @@ export async function readHistory(
     const report = (ask: AskReport) =>
       readReport({ from, to }, ask, { daily: true, limit: pageRows });
 
+    const inDetail: typeof report = async (ask) => (isBrief ? [] : report(ask));
+
     const found = await report((options) =>
       reportAppleSearchAdsCampaigns(credentials, options),
     ).catch((error: unknown) => {
@@ -148,9 +150,9 @@ export async function readHistory(
     const active = new Set(
       days.filter((day) => day.impressions > 0 || day.spend > 0).map((day) => day.campaignId),
     );
-    const countryReport = isBrief
-      ? []
-      : await report((options) => reportAppleSearchAdsCampaignsByCountry(credentials, options));
+    const countryReport = await inDetail((options) =>
+      reportAppleSearchAdsCampaignsByCountry(credentials, options),
+    );
     for (const day of countryReport.flatMap((row) =>
       reportRowToDailyMetrics(row, 'country', '', to),
     )) {
@@ -158,9 +160,9 @@ export async function readHistory(
     }
     await pMap([...active], CAMPAIGN_CONCURRENCY, async (id) => {
       const name = listed.get(id)?.name ?? '';
-      const adGroupReport = isBrief
-        ? []
-        : await report((options) => reportAppleSearchAdsAdGroups(credentials, id, options));
+      const adGroupReport = await inDetail((options) =>
+        reportAppleSearchAdsAdGroups(credentials, id, options),
+      );
       for (const row of adGroupReport) {
         for (const day of reportRowToDailyMetrics(row, 'adgroup', id, to)) {
           history.adGroupRows.push(adGroupRow(day, name));

@@ -31,16 +31,14 @@ export async function fetchPublicWebApi<Input extends object, Reply>(
 
 async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
   const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
-  const ask = (accessToken: string) =>
-    desktop().callAuthenticatedApi({
-      ...{ method, path, body, accessToken, apiBase, isOthersWorkspace },
-    });
+  const request = { method, path, body, apiBase, isOthersWorkspace };
+  const ask = (accessToken: string) => desktop().callAuthenticatedApi({ ...request, accessToken });
   const token = (await getAccessToken()) ?? '';
   let reply = await ask(token);
-  if (isSessionRefused(reply)) {
-    const renewed = await tokenAfterRefusal(token);
-    if (renewed) reply = await ask(renewed);
-    if (renewed && isSessionRefused(reply)) askToSignIn();
+  const renewed = isSessionRefused(reply) && (await tokenAfterRefusal(token));
+  if (renewed) {
+    reply = await ask(renewed);
+    if (isSessionRefused(reply)) askToSignIn();
   }
   if (!reply.ok) throw refusalOf(reply);
   return reply.data;
