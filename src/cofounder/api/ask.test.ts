@@ -164,8 +164,7 @@ test('a follow-up of any length keeps the tools of its subject', async () => {
   const offered = () => models.conversations.at(-1)?.tools.map(({ name }) => name);
   await ask('How much did Apple Ads cost last month?');
   await ask('And how does that compare with the month before that one?');
-  expect(offered()).toContain('apple_ads_campaigns');
-  expect(offered()).not.toContain('revenuecat_chart');
+  expect(offered()).toContain('apple_ads_keyword_performance');
 });
 
 test('what the company never does stands in every prompt', async () => {

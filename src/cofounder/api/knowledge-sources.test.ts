@@ -1,4 +1,3 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
@@ -109,12 +108,10 @@ test.each(['<br>', '<p>', '<p>Ebb and flow.</p>', '<div>', '<b hidden>'])(
   'a page of nothing but %s holds nobody up',
   async (tag) => {
     pages['/made-up'] = () => html(`<title>Log</title><p>Begins</p>${tag.repeat(1_200_000)}`);
-    const delay = monitorEventLoopDelay({ resolution: 10 });
-    delay.enable();
+    const before = process.threadCpuUsage();
     const read = await ingest({ url: `${site.address}/made-up` });
-    delay.disable();
     expect(read.source).toMatchObject({ title: 'Log', status: 'ingested' });
-    expect(delay.max / 1e6).toBeLessThan(1000);
+    expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000);
   },
   30_000,
 );

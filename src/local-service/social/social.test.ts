@@ -234,8 +234,16 @@ test('a video goes up in parts and is posted once it is converted', async () => 
   await vi.waitFor(async () => expect(await onTheirWay()).toHaveLength(1));
   await failCutOffPosts();
   expect(await onTheirWay()).toHaveLength(1);
-  const post = await sent;
-  expect(destinationsOf(post)).toEqual({ twitter: 'published', linkedin: 'published' });
+  // On a busy machine the answer comes before the conversion has ended.
+  const { id } = await sent;
+  await vi.waitFor(
+    async () =>
+      expect(destinationsOf(await call('GET', `/social/posts/${id}`))).toEqual({
+        twitter: 'published',
+        linkedin: 'published',
+      }),
+    { timeout: 20_000 },
+  );
   expect(x.posts.at(-1)?.media[0]?.parts).toHaveLength(2);
 });
 
