@@ -13,7 +13,7 @@ test('a set-up asks the assistants, and a gap leads to what can be done about it
   await button('AI Visibility').click();
   await main().getByText("Where AI doesn't recommend you").waitFor();
   await button('Tidewatch').last().click();
-  await page.getByRole('menuitemradio', { name: 'Pocket Orchard' }).click();
+  await page.getByRole('option', { name: 'Pocket Orchard' }).click();
   await button('Set up AI visibility').click();
   await main().getByText('Competitor leaderboard').waitFor({ timeout: 60_000 });
 

@@ -32,7 +32,7 @@ test('with a model key the first briefing is a click away, and has the store’s
 
   await section('Overview');
   await button('Run analysis').first().click();
-  await running.instance.page.getByRole('menuitem', { name: app.name }).click();
+  await running.instance.page.getByRole('option', { name: app.name }).click();
   await main().getByText("Fetching the stores' newest figures…").waitFor();
   await main().getByText(`${app.name} · On request`).first().click({ timeout: 60_000 });
 

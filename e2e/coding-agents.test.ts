@@ -31,7 +31,7 @@ test('a task that a briefing proposes is built by Cursor, and its pull request i
 
   await section('Overview');
   await button('Run analysis').first().click();
-  await page.getByRole('menuitem', { name: 'Tidewatch' }).click();
+  await page.getByRole('option', { name: 'Tidewatch' }).click();
   await main().getByText('Tidewatch · On request').first().waitFor({ timeout: 90_000 });
 
   await section('Actions');

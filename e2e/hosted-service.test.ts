@@ -66,7 +66,7 @@ test('an action is approved by the link in its message, once, and not by a previ
   const { page } = running.instance;
   await section('Overview');
   await button('Run analysis').first().click();
-  await page.getByRole('menuitem', { name: app.name }).click();
+  await page.getByRole('option', { name: app.name }).click();
   const waiting = main().getByRole('list', { name: 'Waiting for you' });
   await waiting.getByText('Approve').waitFor({ timeout: 60_000 });
   await expect.poll(() => linkInSlack('Approve')).toBeTruthy();
@@ -190,7 +190,7 @@ test('a briefing stands in the public diary, without its amounts', async () => {
 
   await section('Overview');
   await button('Run analysis').first().click();
-  await page.getByRole('menuitem', { name: other.name }).click();
+  await page.getByRole('option', { name: other.name }).click();
   await expect.poll(async () => (await fetch(diary)).status, { timeout: 60_000 }).toBe(200);
   const { data } = await (await fetch(diary)).json();
   expect(data.entries).toMatchObject([{ appName: other.name }]);

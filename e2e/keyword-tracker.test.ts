@@ -14,7 +14,7 @@ const { button, main } = partsOf(() => running.instance.page);
 test('a tracked keyword shows the place that its app has in the store', async () => {
   await button('Local Keyword').click();
   await button('App', main()).click();
-  await running.instance.page.getByRole('menuitem', { name: `${tidewatch.name} iOS` }).click();
+  await running.instance.page.getByRole('option', { name: `${tidewatch.name} iOS` }).click();
   for (const keyword of ['Tide chart', 'plant care']) {
     await main().getByRole('textbox', { name: 'Keyword' }).fill(keyword);
     await button('Track').click();

@@ -33,7 +33,7 @@ const tile = (label: string, figure: string) =>
 
 async function choose(picker: string, choice: string) {
   await control(picker).click();
-  await running.instance.page.getByRole('menuitemradio', { name: choice }).click();
+  await running.instance.page.getByRole('option', { name: choice }).click();
 }
 
 test('RevenueCat: an empty store fills at a press, for every project and range', async () => {

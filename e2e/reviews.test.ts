@@ -48,7 +48,7 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
 
 test('an answer stands in the store', async () => {
   await button('All apps').click();
-  await running.instance.page.getByRole('menuitemradio', { name: tidewatch.name }).click();
+  await running.instance.page.getByRole('option', { name: tidewatch.name }).click();
   await main().getByRole('button', { name: 'Reply', exact: true }).first().click();
   await running.instance.page.keyboard.type('Thank you. It is mended in 2.2.');
   await button('Send reply').click();

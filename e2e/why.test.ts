@@ -48,7 +48,7 @@ test('asked behind a briefing an analysis says that it waits, then opens its rep
 
   await section('Overview');
   await button('Run analysis').first().click();
-  await page.getByRole('menuitem', { name: app.name }).click();
+  await page.getByRole('option', { name: app.name }).click();
   await section('Why');
   await page.getByRole('combobox', { name: 'Metric' }).click();
   await page.getByRole('option', { name: 'Downloads' }).click();

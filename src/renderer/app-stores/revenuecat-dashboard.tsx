@@ -73,9 +73,8 @@ function RevenueCatProjectSelect({ projects, value, onChange }: RevenueCatProjec
       label={chosen?.projectName ?? 'All projects'}
       icon={chosen?.iconUrl}
       value={chosen?.projectId ?? ALL_PROJECTS}
-      choices={
-        others.length > 0 ? [{ value: ALL_PROJECTS, label: 'All projects' }, ...choices] : choices
-      }
+      first={others.length > 0 ? { value: ALL_PROJECTS, label: 'All projects' } : null}
+      choices={choices}
       // One project alone is all there is.
       onChoose={(picked) => onChange(others.length > 0 && picked !== ALL_PROJECTS ? picked : null)}
     />

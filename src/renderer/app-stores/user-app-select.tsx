@@ -1,18 +1,9 @@
 /** Lets the user pick one of their own apps: an entry for each product, those used lately first. */
 
 import { dedupeUserAppsByProduct } from '#common/products.ts';
-import { AppOptionLabel, PickedApp } from '#renderer/data/app-labels.tsx';
+import { appChoice, PickedApp } from '#renderer/data/app-labels.tsx';
 import { productGroupLabel, type UserApp } from '#renderer/data/user-apps.ts';
-import {
-  Select,
-  SelectContent,
-  SelectGroup,
-  SelectItem,
-  SelectLabel,
-  SelectSeparator,
-  SelectTrigger,
-  SelectValue,
-} from '#renderer/ui/controls.tsx';
+import { Picker, PickerField } from '#renderer/ui/overlays/picker.tsx';
 
 type UserAppSelectProps = {
   /** All builds. */
@@ -43,50 +34,32 @@ export function UserAppSelect({
   recentUserAppIds = [],
 }: UserAppSelectProps) {
   const { recent, groups, singles } = appChoices(apps, recentUserAppIds);
+  const hasHeadings = recent.length + groups.length > 0;
   const chosen = apps.find(({ id }) => id === value);
   return (
-    <Select value={value} onValueChange={(next) => onValueChange(next ?? '')}>
-      <SelectTrigger size={size} aria-label={name} className="w-full">
-        <SelectValue placeholder={placeholder}>
-          {value === noneValue ? noneLabel : chosen && <PickedApp app={chosen} />}
-        </SelectValue>
-      </SelectTrigger>
-      <SelectContent>
-        {includeNone && <SelectItem value={noneValue}>{noneLabel}</SelectItem>}
-        {recent.length > 0 && (
-          <SelectGroup>
-            <SelectLabel>Recent</SelectLabel>
-            {recent.map((app) => (
-              <SelectItem key={app.id} value={app.id}>
-                <AppOptionLabel app={app} />
-              </SelectItem>
-            ))}
-          </SelectGroup>
-        )}
-        {recent.length > 0 && groups.length + singles.length > 0 && <SelectSeparator />}
-        {groups.map((app) => (
-          <AppGroup key={app.id} label={productGroupLabel(app, apps)} apps={[app]} />
-        ))}
-        {singles.length > 0 && (
-          <AppGroup label={groups.length + recent.length > 0 ? 'Your apps' : null} apps={singles} />
-        )}
-      </SelectContent>
-    </Select>
+    <Picker
+      name={name}
+      first={includeNone ? { value: noneValue, label: noneLabel } : null}
+      choices={[
+        ...recent.map((app) => choiceOf(app, 'Recent')),
+        ...groups.map((app) => choiceOf(app, productGroupLabel(app, apps))),
+        ...singles.map((app) => choiceOf(app, hasHeadings ? 'Your apps' : null)),
+      ]}
+      value={value}
+      onChoose={onValueChange}
+    >
+      <PickerField size={size} aria-label={name} placeholder={placeholder} className="w-full">
+        {value === noneValue ? noneLabel : chosen && <PickedApp app={chosen} />}
+      </PickerField>
+    </Picker>
   );
 }
 
-function AppGroup({ label, apps }: { label: string | null; apps: readonly UserApp[] }) {
-  return (
-    <SelectGroup>
-      {label && <SelectLabel>{label}</SelectLabel>}
-      {apps.map((app) => (
-        <SelectItem key={app.id} value={app.id}>
-          <PickedApp app={app} />
-        </SelectItem>
-      ))}
-    </SelectGroup>
-  );
-}
+const choiceOf = (app: UserApp, group: string | null) => ({
+  ...appChoice(app),
+  value: app.id,
+  group,
+});
 
 type Build = { id: string; product_group_id: string | null; platform: string | null };
 

@@ -2,14 +2,8 @@
 
 import { useLayoutEffect, useRef, useState } from 'react';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Picker, type PickerChoice, PickerField } from '#renderer/ui/overlays/picker.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { appTitle, getUserAppLabel, type UserApp } from './user-apps.ts';
 
@@ -88,22 +82,20 @@ export function AppPicker({ apps, value, onChange }: AppPickerProps) {
   const selected = apps.find((app) => String(app.app_id) === value);
   if (apps.length === 0) return null;
   return (
-    <Select value={value} onValueChange={onChange}>
-      <SelectTrigger size="sm" aria-label="App" className="max-w-60">
-        <SelectValue placeholder="Select an app">
-          {selected && <PickedApp app={selected} />}
-        </SelectValue>
-      </SelectTrigger>
-      <SelectContent align="end">
-        {apps.map((app) => (
-          <SelectItem key={app.id} value={String(app.app_id)}>
-            <PickedApp app={app} />
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
+    <Picker name="App" choices={apps.map(appChoice)} value={value} onChoose={onChange} align="end">
+      <PickerField size="sm" aria-label="App" placeholder="Select an app" className="max-w-60">
+        {selected && <PickedApp app={selected} />}
+      </PickerField>
+    </Picker>
   );
 }
+
+/** Its value is the `app_id`. */
+export const appChoice = (app: UserApp): PickerChoice => ({
+  value: String(app.app_id),
+  label: getUserAppLabel(app),
+  icon: app.app_icon_url,
+});
 
 /** A chosen app in the face of its select. */
 export function PickedApp({ app }: { app: UserApp }) {

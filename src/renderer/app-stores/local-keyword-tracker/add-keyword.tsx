@@ -6,12 +6,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuTrigger,
-} from '#renderer/ui/overlays/menu.tsx';
+import { Picker } from '#renderer/ui/overlays/picker.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { Badge, InlineError } from '#renderer/ui/states.tsx';
 import { AppPicture } from './marks.tsx';
@@ -69,33 +64,32 @@ type AppDropdownProps = {
   onChange: (app: TrackableApp | null) => void;
 };
 
+const POOL_ONLY = 'none';
+
 export function AppDropdown({ apps, value, onChange }: AppDropdownProps) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button variant="secondary" size="sm" aria-label="App" className="max-w-48">
-          {value && <AppPicture src={value.iconUrl} className="size-4" />}
-          <span className="truncate">{value?.name ?? 'No app (optional)'}</span>
-          <ChevronDown aria-hidden className="text-muted" />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="start" className="max-h-80 max-w-72">
-        <DropdownMenuItem onSelect={() => onChange(null)}>
-          No app (track pool only)
-        </DropdownMenuItem>
-        {apps.map((app) => (
-          <DropdownMenuItem key={app.key} onSelect={() => onChange(app)}>
-            <AppPicture src={app.iconUrl} className="size-4" />
-            <span title={app.name} className="truncate">
-              {app.name}
-            </span>
-            <Badge variant="muted" size="sm" className="ml-auto">
-              {app.platform === 'google' ? 'Play' : 'iOS'}
-            </Badge>
-          </DropdownMenuItem>
-        ))}
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <Picker
+      name="App"
+      first={{ value: POOL_ONLY, label: 'No app (track pool only)' }}
+      choices={apps.map((app) => ({
+        value: app.key,
+        label: app.name,
+        icon: app.iconUrl,
+        note: (
+          <Badge variant="muted" size="sm" className="ml-auto">
+            {app.platform === 'google' ? 'Play' : 'iOS'}
+          </Badge>
+        ),
+      }))}
+      value={value?.key ?? POOL_ONLY}
+      onChoose={(key) => onChange(apps.find((app) => app.key === key) ?? null)}
+    >
+      <Button variant="secondary" size="sm" aria-label="App" className="max-w-48">
+        {value && <AppPicture src={value.iconUrl} className="size-4" />}
+        <span className="truncate">{value?.name ?? 'No app (optional)'}</span>
+        <ChevronDown aria-hidden className="text-muted" />
+      </Button>
+    </Picker>
   );
 }
 

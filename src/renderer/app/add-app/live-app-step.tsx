@@ -8,17 +8,11 @@ import {
   StoreHitRow,
 } from '#renderer/data/store-hits.tsx';
 import { appTitle, type NewUserApp, type UserApp } from '#renderer/data/user-apps.ts';
-import {
-  Button,
-  Label,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '#renderer/ui/controls.tsx';
+import { Button, Label } from '#renderer/ui/controls.tsx';
+import { Picker, PickerField } from '#renderer/ui/overlays/picker.tsx';
 
 const NOT_LINKED = 'none';
+const NONE = 'None of my apps';
 
 type LiveAppStepProps = {
   existingApps: readonly UserApp[];
@@ -96,22 +90,25 @@ function ProductPicker({
 }) {
   const products = dedupeUserAppsByProduct(apps).filter((app) => app.product_group_id);
   if (products.length === 0) return null;
+  const chosen = products.find((app) => app.product_group_id === value);
   return (
     <div className="flex items-center gap-2">
       <Label htmlFor="add-app-product">Same product as</Label>
-      <Select value={value} onValueChange={onChange}>
-        <SelectTrigger id="add-app-product" size="sm">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          <SelectItem value={NOT_LINKED}>None of my apps</SelectItem>
-          {products.map((app) => (
-            <SelectItem key={app.id} value={app.product_group_id ?? ''}>
-              {appTitle(app)}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <Picker
+        name="Same product as"
+        first={{ value: NOT_LINKED, label: NONE }}
+        choices={products.map((app) => ({
+          value: app.product_group_id ?? '',
+          label: appTitle(app),
+          icon: app.app_icon_url,
+        }))}
+        value={value}
+        onChoose={onChange}
+      >
+        <PickerField id="add-app-product" size="sm">
+          {chosen ? appTitle(chosen) : NONE}
+        </PickerField>
+      </Picker>
     </div>
   );
 }

@@ -1,9 +1,9 @@
 /** Has a mission proposed for one of the owner's apps; nothing runs before it is approved. */
 
 import { type FormEvent, useId, useState } from 'react';
+import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
-import { appTitle, normalizePlatform, useUserApps } from '#renderer/data/user-apps.ts';
-import { Choice } from '#renderer/ui/choice.tsx';
+import { normalizePlatform, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { useCreateMission } from '../data/missions.ts';
@@ -30,13 +30,7 @@ export function NewMission() {
   return (
     <form onSubmit={propose} className="grid gap-2">
       <div className="flex flex-wrap items-center gap-2">
-        <Choice
-          aria-label="App"
-          size="sm"
-          options={apps.map((app) => ({ value: String(app.app_id), label: appTitle(app) }))}
-          value={String(appId)}
-          onChange={setChosen}
-        />
+        <AppPicker apps={apps} value={String(appId)} onChange={setChosen} />
         <Input
           aria-label="New languages"
           aria-describedby={hintId}

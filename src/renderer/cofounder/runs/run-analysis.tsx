@@ -1,15 +1,10 @@
 import { ChevronDown, Sparkles } from 'lucide-react';
-import { AppOptionLabel } from '#renderer/data/app-labels.tsx';
+import { appChoice } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuTrigger,
-} from '#renderer/ui/overlays/menu.tsx';
+import { Picker } from '#renderer/ui/overlays/picker.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { AddModelKey, useIsModelKeyMissing } from '../settings/add-model-key.tsx';
@@ -54,22 +49,19 @@ export function RunAnalysis({ analysis, apps, variant }: RunAnalysisProps) {
   const isKeyMissing = useIsModelKeyMissing();
   if (!app) return null;
   if (isKeyMissing) return <AddModelKey variant={variant ?? 'outline'} />;
-  const start = (chosen: UserApp) => analysis.start(String(chosen.app_id));
   const look = { pending: isBusy(analysis), variant };
-  if (others.length === 0) return <RunAnalysisButton {...look} onClick={() => start(app)} />;
+  if (others.length === 0)
+    return <RunAnalysisButton {...look} onClick={() => analysis.start(String(app.app_id))} />;
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <RunAnalysisButton {...look} isMenu />
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        {apps.map((choice) => (
-          <DropdownMenuItem key={choice.id} onSelect={() => start(choice)}>
-            <AppOptionLabel app={choice} />
-          </DropdownMenuItem>
-        ))}
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <Picker
+      name="App"
+      choices={apps.map(appChoice)}
+      value={null}
+      onChoose={analysis.start}
+      align="end"
+    >
+      <RunAnalysisButton {...look} isMenu />
+    </Picker>
   );
 }
 

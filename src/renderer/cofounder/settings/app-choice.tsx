@@ -1,15 +1,8 @@
-import { AppOptionLabel, PickedApp } from '#renderer/data/app-labels.tsx';
+import { appChoice, PickedApp } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
+import { Picker, PickerField } from '#renderer/ui/overlays/picker.tsx';
 
-/** A select has no empty value. */
 const NONE = 'none';
 
 type AppChoiceProps = {
@@ -37,22 +30,17 @@ export function AppChoice({
 }: AppChoiceProps) {
   const app = apps.find(({ app_id }) => String(app_id) === value);
   return (
-    <Select
+    <Picker
+      name="App"
+      first={{ value: NONE, label: option }}
+      choices={apps.map(appChoice)}
       value={value ?? NONE}
-      onValueChange={(picked) => onChange(picked === NONE ? null : picked)}
+      onChoose={(picked) => onChange(picked === NONE ? null : picked)}
     >
-      <SelectTrigger id={id} size={size} aria-label={id ? undefined : 'App'} className={className}>
-        <SelectValue>{app ? <PickedApp app={app} /> : chosen}</SelectValue>
-      </SelectTrigger>
-      <SelectContent>
-        <SelectItem value={NONE}>{option}</SelectItem>
-        {apps.map((one) => (
-          <SelectItem key={one.id} value={String(one.app_id)}>
-            <AppOptionLabel app={one} truncate={false} />
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
+      <PickerField id={id} size={size} aria-label={id ? undefined : 'App'} className={className}>
+        {app ? <PickedApp app={app} /> : chosen}
+      </PickerField>
+    </Picker>
   );
 }
 

@@ -1,16 +1,9 @@
 /** What a page header lets the user choose: an app, a Google Play package, a range of days. */
 
 import { ChevronDown } from 'lucide-react';
-import type { ReactNode } from 'react';
 import { Choice } from '../choice.tsx';
 import { Button } from '../controls.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuTrigger,
-} from '../overlays/menu.tsx';
+import { ChoiceIcon, Picker, type PickerChoice } from '../overlays/picker.tsx';
 
 /** The members of a user's app that the pickers read. */
 type PickableApp = {
@@ -21,8 +14,6 @@ type PickableApp = {
   app_icon_url: string | null;
 };
 
-type PickerChoice = { value: string; label: string; icon?: string | null };
-
 type HeaderPickerProps = {
   /** What is chosen here, for those who don't see the header. */
   name?: string;
@@ -30,46 +21,30 @@ type HeaderPickerProps = {
   label: string;
   icon?: string | null;
   value: string;
+  /** Before all others, such as "All apps". */
+  first?: PickerChoice | null;
   choices: readonly PickerChoice[];
   onChoose: (value: string) => void;
 };
 
-export function HeaderPicker({ name, label, icon, value, choices, onChoose }: HeaderPickerProps) {
+export function HeaderPicker({ name, label, icon, ...picker }: HeaderPickerProps) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <Button
-          variant="secondary"
-          size="sm"
-          aria-label={name}
-          aria-description={name && label}
-          className="max-w-50"
-        >
-          <ChoiceIcon src={icon} />
-          <span className="truncate" title={label}>
-            {label}
-          </span>
-          <ChevronDown aria-hidden className="text-muted" />
-        </Button>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="max-h-80 max-w-72">
-        <DropdownMenuRadioGroup value={value} onValueChange={onChoose}>
-          {choices.map((choice) => (
-            <DropdownMenuRadioItem key={choice.value} value={choice.value}>
-              <ChoiceIcon src={choice.icon} />
-              <span className="truncate" title={choice.label}>
-                {choice.label}
-              </span>
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <Picker name={name ?? 'App'} align="end" {...picker}>
+      <Button
+        variant="secondary"
+        size="sm"
+        aria-label={name}
+        aria-description={name && label}
+        className="max-w-50"
+      >
+        <ChoiceIcon src={icon} />
+        <span className="truncate" title={label}>
+          {label}
+        </span>
+        <ChevronDown aria-hidden className="text-muted" />
+      </Button>
+    </Picker>
   );
-}
-
-function ChoiceIcon({ src }: { src?: string | null }): ReactNode {
-  return src ? <img src={src} alt="" className="size-4 shrink-0 rounded-[4px]" /> : null;
 }
 
 const ALL = 'all';
@@ -102,7 +77,8 @@ export function HeaderAppSelect({
       label={value === ALL ? allLabel : appLabel(selected)}
       icon={selected?.app_icon_url}
       value={value}
-      choices={showAll ? [{ value: ALL, label: allLabel }, ...choices] : choices}
+      first={showAll ? { value: ALL, label: allLabel } : null}
+      choices={choices}
       onChoose={onChange}
     />
   );

@@ -1,14 +1,8 @@
 import { AppWindow } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { parseAppStoreUrl, sizedStoreImageUrl } from '#renderer/data/store-links.ts';
-import {
-  Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '#renderer/ui/controls.tsx';
+import { Input } from '#renderer/ui/controls.tsx';
+import { Picker, PickerField } from '#renderer/ui/overlays/picker.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { AppIconThumb, InlineError } from '#renderer/ui/states.tsx';
 import { useAppScreenshots, useStudioApps } from '../../data/queries.ts';
@@ -116,21 +110,21 @@ function AppPicker({ id, appId, name }: AppPickerProps) {
     });
   };
   return (
-    <Select value={appId} onValueChange={pick} disabled={apps.length === 0}>
-      <SelectTrigger aria-label="App" className="nodrag w-full">
-        <SelectValue placeholder={isLoading ? 'Loading apps…' : offer}>
-          {appId ? (listed?.name ?? name ?? 'Pick an app') : undefined}
-        </SelectValue>
-      </SelectTrigger>
-      <SelectContent>
-        {apps.map((app) => (
-          <SelectItem key={app.id} value={app.appId}>
-            <AppIconThumb src={app.iconUrl} isLive size="xs" className="size-4" />
-            {app.name}
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
+    <Picker
+      name="App"
+      choices={apps.map((app) => ({ value: app.appId, label: app.name, icon: app.iconUrl }))}
+      value={appId}
+      onChoose={pick}
+    >
+      <PickerField
+        aria-label="App"
+        placeholder={isLoading ? 'Loading apps…' : offer}
+        disabled={apps.length === 0}
+        className="nodrag w-full"
+      >
+        {appId && (listed?.name ?? name ?? 'Pick an app')}
+      </PickerField>
+    </Picker>
   );
 }
 
