@@ -68,6 +68,7 @@ export function AddAppDialog({
           existingApps={existingApps}
           addedApp={addedApp}
           onAdded={setAddedApp}
+          onAnother={() => setAddedApp(null)}
           connections={connections}
           onConnect={(provider) => {
             close();
@@ -83,6 +84,8 @@ export function AddAppDialog({
 type StepsProps = Omit<AddAppDialogProps, 'onAppAdded'> & {
   addedApp: UserApp | null;
   onAdded: (app: UserApp) => void;
+  /** Leads back to where the last one was found. */
+  onAnother: () => void;
   onClose: () => void;
 };
 
@@ -209,10 +212,12 @@ function ModeChoice({ isLive, onChoose }: ModeChoiceProps) {
   );
 }
 
-type DoneProps = Pick<StepsProps, 'connections' | 'onConnect' | 'onClose'> & { app: UserApp };
+type DoneProps = Pick<StepsProps, 'connections' | 'onConnect' | 'onAnother' | 'onClose'> & {
+  app: UserApp;
+};
 
 /** Leads on to the store's account, where the app's figures come from. */
-function Done({ app, connections, onConnect, onClose }: DoneProps) {
+function Done({ app, connections, onConnect, onAnother, onClose }: DoneProps) {
   const provider =
     parseStorePlatform(app.platform) === 'google' ? 'google_play' : 'app_store_connect';
   const isStoreMissing = app.is_live !== false && !isConnected(provider, connections);
@@ -243,6 +248,9 @@ function Done({ app, connections, onConnect, onClose }: DoneProps) {
           onClick={onClose}
         >
           Done
+        </Button>
+        <Button variant="outline" onClick={onAnother}>
+          Add another
         </Button>
       </div>
     </div>

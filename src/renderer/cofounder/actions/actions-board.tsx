@@ -102,7 +102,12 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
             className={BOARD}
           >
             {(column, cards) => (
-              <KanbanBoard key={column.id} column={column} count={cards.length}>
+              <KanbanBoard
+                key={column.id}
+                column={column}
+                count={cards.length}
+                older={column.id === 'proposed' ? board.olderProposals : 0}
+              >
                 {cards.map((card) => (
                   <BoardCard
                     key={card.id}

@@ -22,6 +22,7 @@ import {
 import { createContext, type ReactNode, use, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { columnAt, type KanbanColumn, type KanbanItem, moveCard } from './move-card.ts';
 
 type Kanban = {
@@ -179,11 +180,13 @@ function announcementsOf(
 type KanbanBoardProps = {
   column: KanbanColumn;
   count: number;
+  /** How many more there are than cards. */
+  older: number;
   /** The column's cards. */
   children: ReactNode;
 };
 
-export function KanbanBoard({ column, count, children }: KanbanBoardProps) {
+export function KanbanBoard({ column, count, older, children }: KanbanBoardProps) {
   const { setNodeRef } = useDroppable({ id: column.id, data: COLUMN });
   const isTarget = use(KanbanContext).target === column.id;
   return (
@@ -197,10 +200,15 @@ export function KanbanBoard({ column, count, children }: KanbanBoardProps) {
     >
       <header className="flex h-10 shrink-0 items-center gap-2 px-4.5">
         <h2 className="font-semibold">{column.name}</h2>
-        <span className="text-label text-faint tabular-nums">{count}</span>
+        <span className="text-label text-faint tabular-nums">{formatNumber(count + older)}</span>
       </header>
       <ul className="grid min-h-0 flex-1 auto-rows-max grid-cols-[repeat(auto-fill,minmax(min(15rem,100%),1fr))] items-start gap-2 overflow-y-auto px-2 pb-4">
         {children}
+        {older > 0 && (
+          <li className="px-2.5 py-1 text-label text-muted">
+            {formatNumber(older)} older ones follow as you decide these.
+          </li>
+        )}
       </ul>
     </section>
   );

@@ -50,6 +50,8 @@ export function useBoard(appId: string | undefined) {
   return {
     query: latest,
     cards: order && order.of === latest.data ? sorted(cards, order.ids) : cards,
+    /** Proposals behind those that are shown; they move up as these are decided. */
+    olderProposals: Math.max((waiting.data?.total ?? 0) - SHOWN, 0),
     errors,
     isPending: (id: string) => id in moves,
     /** Approving it once more tries once more. */
