@@ -25,6 +25,9 @@ export const PREFERENCE_CHOICES = {
 type Choice<Field extends keyof typeof PREFERENCE_CHOICES> =
   (typeof PREFERENCE_CHOICES)[Field][number];
 
+/** From so many apps on, one message a channel tells of all in place of a briefing each. */
+export const APPS_FOR_DIGEST = 6;
+
 /** Topics that an owner can keep out of the briefings. */
 export const BRIEF_TOPICS = ['revenue'] as const;
 export type BriefTopic = (typeof BRIEF_TOPICS)[number];

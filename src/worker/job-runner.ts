@@ -5,6 +5,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { SCAN_TASK } from '#cofounder/ai-visibility/scan-task.ts';
+import { DIGESTS } from '#cofounder/automation/digests.ts';
 import { DELIVERY_TASK } from '#cofounder/automation/interrupted-runs.ts';
 import { BRIEF_TASK } from '#cofounder/automation/passes.ts';
 import { WHY_TASK } from '#common/api/why.ts';
@@ -51,6 +52,10 @@ export const HANDLERS = {
     (await import('#cofounder/agents/aso-localization-mission/run.ts')).runLocalizationMission,
   [DELIVERY_TASK]: async () =>
     (await import('#cofounder/brief/run/delivery/finish-delivery.ts')).finishDelivery,
+  [DIGESTS.email]: async () =>
+    (await import('#cofounder/brief/run/delivery/digest.ts')).sendEmailDigest,
+  [DIGESTS.telegram]: async () =>
+    (await import('#cofounder/brief/run/delivery/digest.ts')).sendTelegramDigest,
   'competitor-track-one': async () =>
     (await import('#cofounder/agents/competitor-tracking/tracking.ts')).runCompetitorTrack,
   'discover-app-keywords': async () => askForDiscovery('apple'),

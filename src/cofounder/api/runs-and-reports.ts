@@ -18,7 +18,6 @@ import { cofounderJobs, JobRunnerError } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { askForBriefing } from '../automation/asked-briefings.ts';
-import { DIGESTS } from '../automation/passes.ts';
 import { isGood } from '../automation/runs-of-today.ts';
 import { answeringModel } from '../models/llm-providers.ts';
 import { withoutExcludedFigures } from '../preferences/brief-topics.ts';
@@ -170,10 +169,13 @@ export const triggerPortfolioRun: Handler<typeof runRoutes.triggerPortfolioRun> 
   return ok(c, { triggered, appCount: appIds.length, triggerRunIds, digestTriggered }, 202);
 };
 
+/** A message about all of them, sent when they should be written. */
+const PORTFOLIO_DIGEST = 'cofounder-portfolio-digest';
+
 async function startDigest(ownerEmail: string): Promise<boolean> {
-  const { task, delay } = DIGESTS.portfolio;
-  if (!cofounderJobs().supports(task)) return false;
-  const digest = cofounderJobs().trigger(task, { ownerEmail, triggerSource: 'manual' }, { delay });
+  if (!cofounderJobs().supports(PORTFOLIO_DIGEST)) return false;
+  const order = { ownerEmail, triggerSource: 'manual' };
+  const digest = cofounderJobs().trigger(PORTFOLIO_DIGEST, order, { delay: '20m' });
   return (await optional('the portfolio digest', null, digest)) !== null;
 }
 

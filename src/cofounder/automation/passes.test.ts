@@ -89,18 +89,38 @@ test('live apps with figures get their briefing, with what has happened to them'
   expect(await startedApps(['1'])).toEqual(['2#0']);
 });
 
-test('where digests can be sent, they take the place of single messages', async () => {
+test('many apps are told of in one message, once all are written', async () => {
   tasks.push('cofounder-email-digest');
+  const appIds = ['1', '2', '5', '6', '7', '8'];
+  const app = { user_id: userId, platform: 'ios', is_live: true, cofounder_enabled: true };
+  await client.from('user_apps').insert(appIds.slice(2).map((id) => ({ ...app, app_id: +id })));
+  const day = { user_id: userId, metric_date: '2026-01-01' };
+  await client
+    .from('asc_daily_metrics')
+    .insert(appIds.slice(2).map((id) => ({ ...day, app_apple_id: id })));
   const briefs = await pass();
-  expect(briefs.map((brief) => [brief.suppressEmailPerApp, brief.suppressTelegramPerApp])).toEqual([
-    [true, false],
-    [true, false],
+  expect(briefs.map(({ appId }) => appId)).toEqual(appIds);
+  for (const brief of briefs) {
+    expect(brief).toMatchObject({ suppressEmailPerApp: true, suppressTelegramPerApp: false });
+  }
+
+  const written = { status: 'completed', started_at: minutesAgo(9), completed_at: minutesAgo(5) };
+  const metrics = { digests: ['email'] };
+  for (const id of appIds.slice(1)) await addRun({ app_id: id, ...written, metrics });
+  started = [];
+  await pass(['1']);
+  expect(started).toEqual([]);
+  await addRun({ ...written, metrics });
+  await pass();
+  expect(started).toMatchObject([
+    { taskId: 'cofounder-email-digest', payload: { ownerEmail, runIds: { length: 6 } } },
   ]);
-  expect(started.at(-1)).toMatchObject({
-    taskId: 'cofounder-email-digest',
-    payload: { ownerEmail, appIds: ['1', '2'] },
-    options: { delay: '12m' },
-  });
+  await client
+    .from('cofounder_runs')
+    .update({ metrics: { ...metrics, told: ['email'] } })
+    .neq('status', '');
+  await pass();
+  expect(started).toHaveLength(1);
 });
 
 test.each<[string, RowChanges<'cofounder_preferences'>, string[]]>([

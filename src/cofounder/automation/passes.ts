@@ -1,7 +1,7 @@
 /** Starts the briefings that are due, and those that were missed earlier in the day. */
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
-import { localClock, localDay } from '#common/time-zones.ts';
+import { localDay } from '#common/time-zones.ts';
 import { createLogger } from '#node/logger.ts';
 import { loadCofounderAppDeliveryPrefs } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
@@ -9,8 +9,14 @@ import { cofounderJobs, type JobTriggerOptions } from '#server/jobs.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
 import { mapPreferences } from '../preferences/preference-fields.ts';
 import { loadBriefedApps } from './briefed-apps.ts';
-import { computeDailyDeliveryPlan } from './delivery-plan.ts';
-import { appsWithRunToday, loadRunsOfToday, selectCatchUpApps } from './runs-of-today.ts';
+import { computeDailyDeliveryPlan, DIGESTS, dueDigests } from './digests.ts';
+import {
+  appsWithRunToday,
+  isGood,
+  loadRunsOfToday,
+  type RunOfToday,
+  selectCatchUpApps,
+} from './runs-of-today.ts';
 import {
   type CatchUpWindow,
   cronFiresToday,
@@ -23,13 +29,6 @@ import { listOpenSignals } from './signals.ts';
 const log = createLogger('cofounder:schedule');
 
 export const BRIEF_TASK = 'cofounder-run-for-app';
-
-/** A message for several apps, sent when their briefings should be written. */
-export const DIGESTS = {
-  email: { task: 'cofounder-email-digest', delay: '12m' },
-  telegram: { task: 'cofounder-telegram-digest', delay: '12m' },
-  portfolio: { task: 'cofounder-portfolio-digest', delay: '20m' },
-} as const;
 
 type ScheduledBrief = {
   ownerEmail: string;
@@ -116,26 +115,54 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
   if (!isDue && !missedScheduleToday(schedules, now, catchUp)) return [];
 
   const inFlight = inFlightApps?.(ownerEmail);
-  const apps = (await loadBriefedApps(ownerEmail)).filter((appId) => !inFlight?.has(appId));
+  const apps = await loadBriefedApps(ownerEmail);
+  const free = apps.filter((appId) => !inFlight?.has(appId));
   const runs = await loadRunsOfToday(ownerEmail, timezone, now);
   const cadence = isPortfolioDay ? 'weekly_portfolio' : 'daily';
-  if (isDue) {
-    const briefed = appsWithRunToday(runs, now);
-    const missing = apps.filter((appId) => !briefed.has(appId));
-    return dueJobs(owner, missing, cadence, now);
-  }
+  const briefs = isDue
+    ? await dueBriefs(owner, free, runs, cadence, now)
+    : await missedBriefs(owner, free, runs, cadence, now);
+  const isWriting =
+    briefs.length > 0 ||
+    free.length < apps.length ||
+    apps.some((appId) => runs.every((run) => run.appId !== appId)) ||
+    runs.some((run) => run.status !== 'completed' && isGood(run, now));
+  return [...briefs, ...dueDigests(runs, isWriting, now).map((digest) => digestJob(owner, digest))];
+}
+
+/** On which channels a digest tells of the app. */
+async function suppressionsOf(ownerEmail: string, appIds: readonly string[]) {
+  const plan = computeDailyDeliveryPlan(appIds, await loadCofounderAppDeliveryPrefs(ownerEmail));
+  const isTogether = (channel: keyof typeof DIGESTS, appId: string) =>
+    plan[channel].includes(appId) && cofounderJobs().supports(DIGESTS[channel]);
+  return (appId: string) => ({
+    suppressEmailPerApp: isTogether('email', appId),
+    suppressTelegramPerApp: isTogether('telegram', appId),
+  });
+}
+
+async function missedBriefs(
+  { ownerEmail, timezone }: CofounderPreferences,
+  appIds: readonly string[],
+  runs: readonly RunOfToday[],
+  cadence: ScheduledBrief['cadence'],
+  now: Date,
+): Promise<Job[]> {
+  const missed = selectCatchUpApps(appIds, runs, now);
+  const suppressions = await suppressionsOf(
+    ownerEmail,
+    missed.map(({ appId }) => appId),
+  );
   // One that is due and still waits for its turn has no run yet: it isn't asked for a second time.
   const runsOf = (appId: string) => runs.filter((run) => run.appId === appId).length;
-  return selectCatchUpApps(apps, runs, now).map(({ appId, attempt }) =>
+  return missed.map(({ appId, attempt }) =>
     briefJob(
       {
         ownerEmail,
         appId,
         triggerSource: 'schedule',
         cadence,
-        // The day's digests went out without it.
-        suppressEmailPerApp: false,
-        suppressTelegramPerApp: false,
+        ...suppressions(appId),
         catchUpAttempt: attempt,
       },
       `${localDay(now, timezone)}#${runsOf(appId)}`,
@@ -143,23 +170,20 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
   );
 }
 
-async function dueJobs(
+async function dueBriefs(
   owner: CofounderPreferences,
   appIds: readonly string[],
+  runs: readonly RunOfToday[],
   cadence: ScheduledBrief['cadence'],
   now: Date,
 ): Promise<Job[]> {
   const { ownerEmail, timezone, proactiveMode, minSignalSeverity: minSeverity } = owner;
-  // The same at every pass that finds the schedule due.
-  const hour = localClock(now, timezone).toISOString().slice(0, 13);
-  const can = (digest: keyof typeof DIGESTS) => cofounderJobs().supports(DIGESTS[digest].task);
-  const isDaily = cadence === 'daily';
-  const wanted = computeDailyDeliveryPlan(appIds, await loadCofounderAppDeliveryPrefs(ownerEmail));
-  const email = can(isDaily ? 'email' : 'portfolio') ? wanted.email : [];
-  const telegram = can(isDaily ? 'telegram' : 'portfolio') ? wanted.telegram : [];
-  const briefs = await Promise.all(
-    appIds.map(async (appId) => {
-      const takesSignals = isDaily && proactiveMode !== 'off';
+  const briefed = appsWithRunToday(runs, now);
+  const missing = appIds.filter((appId) => !briefed.has(appId));
+  const suppressions = await suppressionsOf(ownerEmail, missing);
+  const takesSignals = cadence === 'daily' && proactiveMode !== 'off';
+  return Promise.all(
+    missing.map(async (appId) => {
       const signals = takesSignals ? await listOpenSignals({ ownerEmail, appId, minSeverity }) : [];
       return briefJob(
         {
@@ -167,36 +191,27 @@ async function dueJobs(
           appId,
           triggerSource: 'schedule',
           cadence,
-          suppressEmailPerApp: email.includes(appId),
-          suppressTelegramPerApp: telegram.includes(appId),
+          ...suppressions(appId),
           ...(signals.length > 0 && { signalIds: signals.map(({ id }) => id) }),
         },
         `${localDay(now, timezone)}#0`,
       );
     }),
   );
-  const digest = (kind: keyof typeof DIGESTS, payload: object): Job => ({
-    task: DIGESTS[kind].task,
-    payload: { ownerEmail, ...payload },
-    options: {
-      idempotencyKey: [ownerEmail, kind, hour].join(':'),
-      tags: [`user:${ownerEmail}`, `cadence:${cadence}`, `kind:${kind}-digest`],
-      delay: DIGESTS[kind].delay,
-    },
-  });
-  if (!isDaily) {
-    const isWorthwhile = appIds.length > 1 && can('portfolio');
-    return [
-      ...briefs,
-      ...(isWorthwhile ? [digest('portfolio', { triggerSource: 'schedule' })] : []),
-    ];
-  }
-  return [
-    ...briefs,
-    ...(telegram.length > 0 ? [digest('telegram', { appIds: telegram })] : []),
-    ...(email.length > 0 ? [digest('email', { appIds: email })] : []),
-  ];
 }
+
+const digestJob = (
+  { ownerEmail }: CofounderPreferences,
+  { task, channel, runIds }: ReturnType<typeof dueDigests>[number],
+): Job => ({
+  task,
+  payload: { ownerEmail, runIds },
+  options: {
+    // The same at every pass until it is sent.
+    idempotencyKey: [ownerEmail, channel, runIds[0], runIds.length].join(':'),
+    tags: [`user:${ownerEmail}`, `kind:${channel}-digest`],
+  },
+});
 
 const briefJob = (payload: ScheduledBrief, occurrence: string): Job => ({
   task: BRIEF_TASK,

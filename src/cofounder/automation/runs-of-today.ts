@@ -9,6 +9,8 @@ import { supabase } from '#server/database/client.ts';
 export type RunMarks = {
   /** The channels on which a digest tells of the app. */
   digests?: string[];
+  /** Those on which it has. */
+  told?: string[];
   /** The briefing that it couldn't finish telling of. */
   undelivered?: string;
   /** Which attempt of the day it is to make up for a briefing that was missed. */
@@ -23,7 +25,8 @@ export type RunMarks = {
   unusableModel?: string;
 };
 
-type RunOfToday = {
+export type RunOfToday = {
+  id: string;
   appId: string;
   status: string;
   source: string | null;
@@ -58,7 +61,7 @@ export async function loadRunsOfToday(
 ): Promise<RunOfToday[]> {
   const { data } = await supabase
     .from('cofounder_runs')
-    .select('app_id, status, trigger_source, started_at, completed_at, metrics')
+    .select('id, app_id, status, trigger_source, started_at, completed_at, metrics')
     .eq('owner_email', ownerEmail)
     .eq('internal', false)
     .gte('started_at', new Date(now.getTime() - LOOK_BACK_MS).toISOString())
@@ -67,6 +70,7 @@ export async function loadRunsOfToday(
   return data
     .filter((run) => localDay(new Date(run.started_at), timeZone) === today)
     .map((run) => ({
+      id: run.id,
       appId: run.app_id ?? '',
       status: run.status,
       source: run.trigger_source,

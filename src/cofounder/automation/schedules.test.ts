@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseCron } from '#common/cron.ts';
-import { computeDailyDeliveryPlan } from './delivery-plan.ts';
+import { computeDailyDeliveryPlan } from './digests.ts';
 import {
   cronFiresToday,
   missedScheduleToday,
@@ -71,10 +71,10 @@ test('a schedule is read into the values of its fields', () => {
   });
 });
 
-test('a digest is for two apps and more', () => {
-  const plan = computeDailyDeliveryPlan(['a', 'b', 'c'], {
+test('a digest is for many apps', () => {
+  const plan = computeDailyDeliveryPlan([...'abcdefg'], {
     individualEmail: new Set(['b']),
     individualTelegram: new Set(['a', 'b']),
   });
-  expect(plan).toEqual({ email: ['a', 'c'], telegram: [] });
+  expect(plan).toEqual({ email: [...'acdefg'], telegram: [] });
 });

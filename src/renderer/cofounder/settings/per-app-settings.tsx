@@ -1,7 +1,7 @@
 /** For which apps the co-founder does its daily work. Each switch saves at once. */
 
 import { useId } from 'react';
-import { isTask } from '#common/tasks.ts';
+import { APPS_FOR_DIGEST } from '#common/cofounder-preferences.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import {
@@ -14,11 +14,9 @@ import { Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
-import { useCofounderRuntime } from './runtime.ts';
 
 export function AppsSubsection() {
   const { userId } = useSession();
-  const { data: runtime } = useCofounderRuntime();
   return (
     <QueryView
       query={useLiveApps(userId)}
@@ -36,11 +34,7 @@ export function AppsSubsection() {
       }
     >
       {(apps) => {
-        // On this machine, and while nobody writes digests, every app gets a briefing of its own.
-        const isCombined =
-          isTask('cofounder-email-digest') &&
-          runtime?.mode === 'cloud' &&
-          apps.filter((app) => app.cofounder_enabled).length > 1;
+        const isCombined = apps.filter(isBriefed).length >= APPS_FOR_DIGEST;
         return (
           <>
             {isCombined && (
@@ -59,6 +53,8 @@ export function AppsSubsection() {
     </QueryView>
   );
 }
+
+const isBriefed = (app: UserApp) => app.cofounder_enabled;
 
 const Placeholders = () => (
   <>

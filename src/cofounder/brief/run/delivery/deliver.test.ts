@@ -19,6 +19,7 @@ import { RunLogger } from '../run-event-log.ts';
 import { DELIVERING } from '../task/hand-over.ts';
 import { withActionsThisRun } from './actions-this-run.ts';
 import { deliverBriefing } from './deliver.ts';
+import { sendEmailDigest, sendTelegramDigest } from './digest.ts';
 import { finishDelivery } from './finish-delivery.ts';
 
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
@@ -235,6 +236,49 @@ test('what a digest tells isn’t told again by a delivery that goes on', async 
   expect(slack.messages).toHaveLength(1);
   const { data } = await client.from('cofounder_runs').select('metrics').single();
   expect(data).toEqual({ metrics: { digests } });
+});
+
+test('one message tells of many apps, what is urgent first', async () => {
+  await client.from('cofounder_preferences').insert({
+    owner_email: ownerEmail,
+    enabled_integrations: ['email', 'telegram'],
+  });
+  const runIds: string[] = [];
+  for (const [app_id, headline, alerts] of [
+    ['2', 'Downloads fell by 8%', []],
+    ['1', 'A new version', [{ title: 'It crashes', detail: 'One in nine.', isUrgent: true }]],
+  ] as const) {
+    const of = { owner_email: ownerEmail, app_id };
+    const run = { ...of, status: 'completed', metrics: { digests: ['email', 'telegram'] } };
+    const { data } = await client.from('cofounder_runs').insert(run).select('id').single();
+    runIds.push(data.id);
+    const { data: written } = await client
+      .from('cofounder_reports')
+      .insert({ ...of, report: { headline, alerts } })
+      .select('id')
+      .single();
+    const { action } = issue('Fix the alarm');
+    await client.from('cofounder_actions').insert({
+      ...of,
+      report_id: written.id,
+      action_type: action.type,
+      payload: action,
+      fingerprint: app_id,
+    });
+  }
+  await sendEmailDigest({ ownerEmail, runIds });
+  await sendTelegramDigest({ ownerEmail, runIds });
+  expect(resend.emails).toHaveLength(1);
+  expect(resend.emails[0]?.subject).toBe('All apps — 1 urgent matter in 2 briefings');
+  expect(telegram.messages).toHaveLength(1);
+  for (const text of [resend.emails[0]?.text ?? '', telegram.messages[0]?.text ?? '']) {
+    expect(text).toMatch(
+      /2 changes wait for you.*App 1: It crashes\. One in nine\..*App 1: A new version.*App 2: Downloads fell/s,
+    );
+  }
+  const { data } = await client.from('cofounder_runs').select('metrics');
+  const metrics = { digests: ['email', 'telegram'], told: ['email', 'telegram'] };
+  expect(data).toEqual([{ metrics }, { metrics }]);
 });
 
 test('proposals that were cut off before the delivery are filed with it, each once', async () => {
