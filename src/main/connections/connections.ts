@@ -2,13 +2,6 @@
 
 import type { ConnectionFormState, LocalConnection, SecretToSave } from '#bridge/connections.ts';
 import { trimmedText } from '#common/loose-values.ts';
-import { parseAscPrivateKey } from '#integrations/app-store-connect/client/token.ts';
-import {
-  resolveAppleSearchAdsCredentials,
-  verifyAppleSearchAdsCredentials,
-} from '#integrations/apple-ads/access/credentials.ts';
-import { normalizeReportsBucket } from '#integrations/google-play/report-files.ts';
-import { resolveSuperwallApp } from '#integrations/superwall/client.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import {
   mirrorCredentialsAfterSave,
@@ -22,7 +15,7 @@ import {
   readSecret,
   saveSecret,
 } from '#main/secrets/provider-secrets.ts';
-import { checkAppStoreKey, checkServiceAccount } from './accepted-keys.ts';
+import { acceptedKey } from './accepted-keys.ts';
 import { refileRevenueCatKeys } from './revenuecat-connection.ts';
 
 /** Members of the form that are secrets' companions: saved beside them, and shown again. */
@@ -37,7 +30,6 @@ const COMPANIONS = {
 } as const;
 
 type Companion = keyof typeof COMPANIONS;
-type Metadata = Record<string, unknown>;
 
 export async function saveProviderSecret(
   database: DesktopDatabase,
@@ -46,7 +38,7 @@ export async function saveProviderSecret(
   const { provider, secretKind } = input;
   const typed = input.value.trim() || (await readSecret(provider, secretKind))?.trim();
   if (!typed) throw new Error('Secret value is required');
-  const { secret, metadata } = await checked({ ...input, value: typed });
+  const { secret, metadata } = await acceptedKey({ ...input, value: typed });
 
   for (const [member, kind] of Object.entries(COMPANIONS)) {
     const value = trimmedText(metadata[member]);
@@ -61,58 +53,6 @@ export async function saveProviderSecret(
     service,
     account,
   );
-}
-
-/** Refuses what can't work before anything is stored. */
-async function checked({ provider, secretKind, value, metadata = {} }: SecretToSave): Promise<{
-  secret: string;
-  metadata: Metadata;
-}> {
-  if (provider === 'google_play' && secretKind === 'service_account_json') {
-    const account = serviceAccountDetails(value);
-    if (!account) throw new Error('Google Play credential must be valid JSON.');
-    const { clientEmail, projectId, hasPrivateKey } = account;
-    if (!clientEmail || !hasPrivateKey) {
-      throw new Error('Google Play JSON must include client_email and private_key.');
-    }
-    await checkServiceAccount(value);
-    const details = { clientEmail, ...(projectId && { projectId }) };
-    const typedBucket = trimmedText(metadata.reportsBucket);
-    const bucket = typedBucket && { reportsBucket: normalizeReportsBucket(typedBucket) ?? '' };
-    return { secret: value, metadata: { ...metadata, ...details, ...bucket } };
-  }
-  // Apple hands out a key's file only once, so nothing else may take its place.
-  if (provider === 'app_store_connect' && secretKind === 'private_key') {
-    parseAscPrivateKey(value);
-    const issuerId = trimmedText(metadata.issuerId);
-    const keyId = trimmedText(metadata.keyId);
-    if (!issuerId || !keyId) {
-      throw new Error('App Store Connect requires Issuer ID, Key ID, and the private key.');
-    }
-    await checkAppStoreKey({ issuerId, keyId, privateKey: value });
-  }
-  if (provider === 'apple_search_ads' && secretKind === 'private_key') {
-    const clientId = trimmedText(metadata.clientId);
-    const keyId = trimmedText(metadata.keyId);
-    if (!clientId || !keyId) {
-      throw new Error(
-        'Apple Search Ads requires Client ID, Key ID, and the private key PEM from Account Settings → API.',
-      );
-    }
-    const key = await resolveAppleSearchAdsCredentials({
-      clientId,
-      keyId,
-      teamId: trimmedText(metadata.teamId) ?? '',
-      orgId: trimmedText(metadata.orgId) ?? '',
-      privateKey: value,
-    });
-    // A typed account must be one of the key's own.
-    await verifyAppleSearchAdsCredentials(key);
-    const { privateKey, ...ids } = key;
-    return { secret: privateKey, metadata: { ...metadata, ...ids } };
-  }
-  if (provider === 'superwall') await resolveSuperwallApp(value);
-  return { secret: value, metadata };
 }
 
 export async function getConnectionForm(

@@ -115,19 +115,15 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
   const isApple = isAppStoreId(appId);
   const apple = useAppleAds(appId);
   const meta = useMetaAds(appId, country, status);
-  const shown = [
-    ...(source === 'apple' ? [] : [meta]),
-    ...(source !== 'meta' && isApple ? [apple] : []),
-  ];
+  const isMetaShown = source !== 'apple';
+  const isAppleShown = source !== 'meta' && isApple;
+  const shown = [...(isMetaShown ? [meta] : []), ...(isAppleShown ? [apple] : [])];
 
   const storefronts = apple.data?.summary.countries ?? [];
-  const metaAds = source === 'apple' ? [] : (meta.data?.ads ?? []);
-  const appleAds =
-    source === 'meta'
-      ? []
-      : (apple.data?.ads ?? []).filter(
-          (ad) => storefront === 'all' || ad.countryOrRegion === storefront,
-        );
+  const metaAds = (isMetaShown && meta.data?.ads) || [];
+  const appleAds = ((isAppleShown && apple.data?.ads) || []).filter(
+    (ad) => storefront === 'all' || ad.countryOrRegion === storefront,
+  );
   const count = metaAds.length + appleAds.length;
   const isLoading = shown.some((query) => query.isPending);
   const metaCount = meta.data?.ads.length;
@@ -153,16 +149,11 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
             },
             { value: 'meta', label: withCount('Meta', metaCount) },
             ...(isApple
-              ? [
-                  {
-                    value: 'apple' as const,
-                    label: withCount('Apple', appleCount),
-                  },
-                ]
+              ? [{ value: 'apple', label: withCount('Apple', appleCount) } as const]
               : []),
           ]}
         />
-        {source !== 'apple' && (
+        {isMetaShown && (
           <Choice
             size="sm"
             aria-label="Meta status"
@@ -171,7 +162,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
             onChange={setStatus}
           />
         )}
-        {source !== 'meta' && storefronts.length > 1 && (
+        {isAppleShown && storefronts.length > 1 && (
           <Choice
             size="sm"
             aria-label="Storefront"
