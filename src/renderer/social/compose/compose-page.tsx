@@ -144,57 +144,14 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
       ...(isOnPinterest && { pinterestBoard: '' }),
     });
   };
-  const isPlanned = form.timing === 'schedule';
-  const running = submit.isPending ? submit.variables.intent : null;
   return (
     <div className="ui-fill">
-      <PageBar
-        actions={
-          <>
-            <Button
-              size="sm"
-              variant="ghost"
-              disabled={running !== null}
-              isBusy={running === 'draft'}
-              onClick={() => save('draft')}
-            >
-              Save draft
-            </Button>
-            <Button
-              size="sm"
-              disabled={running !== null}
-              isBusy={running === 'publish'}
-              onClick={() => save('publish')}
-            >
-              {isPlanned ? 'Schedule' : 'Publish now'}
-            </Button>
-          </>
-        }
-      >
-        <SegmentedControl
-          aria-label="When"
-          value={form.timing}
-          onValueChange={(timing) => change({ timing })}
-          options={[
-            { value: 'now', label: 'Now' },
-            { value: 'schedule', label: 'At a time' },
-          ]}
-        />
-        {isPlanned && (
-          <>
-            <Input
-              type="datetime-local"
-              aria-label="Date and time"
-              className="h-7 w-52"
-              value={form.scheduledFor}
-              onChange={({ target }) => change({ scheduledFor: target.value })}
-            />
-            {hostedService().isLocal && (
-              <span className="text-label text-muted">Orvanta must be running then.</span>
-            )}
-          </>
-        )}
-      </PageBar>
+      <ComposeBar
+        form={form}
+        onChange={change}
+        running={submit.isPending ? submit.variables.intent : null}
+        onSave={save}
+      />
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col gap-4 overflow-y-auto p-6">
           <Failure error={submit.error} otherwise="Failed to save post" />
@@ -311,6 +268,67 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
         </Pane>
       </div>
     </div>
+  );
+}
+
+type ComposeBarProps = {
+  form: ComposeForm;
+  onChange: (changes: Partial<ComposeForm>) => void;
+  /** What the post is being saved for. */
+  running: Submit['intent'] | null;
+  onSave: (intent: Submit['intent']) => void;
+};
+
+function ComposeBar({ form, onChange, running, onSave }: ComposeBarProps) {
+  const isPlanned = form.timing === 'schedule';
+  return (
+    <PageBar
+      actions={
+        <>
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={running !== null}
+            isBusy={running === 'draft'}
+            onClick={() => onSave('draft')}
+          >
+            Save draft
+          </Button>
+          <Button
+            size="sm"
+            disabled={running !== null}
+            isBusy={running === 'publish'}
+            onClick={() => onSave('publish')}
+          >
+            {isPlanned ? 'Schedule' : 'Publish now'}
+          </Button>
+        </>
+      }
+    >
+      <SegmentedControl
+        aria-label="When"
+        value={form.timing}
+        onValueChange={(timing) => onChange({ timing })}
+        options={[
+          { value: 'now', label: 'Now' },
+          { value: 'schedule', label: 'At a time' },
+        ]}
+      />
+      {isPlanned && (
+        <>
+          <Input
+            type="datetime-local"
+            aria-label="Date and time"
+            className="h-7 w-52"
+            value={form.scheduledFor}
+            onChange={({ target }) => onChange({ scheduledFor: target.value })}
+          />
+          {hostedService().isLocal && (
+            <span className="text-label text-muted">Orvanta must be running then.</span>
+          )}
+        </>
+      )}
+    </PageBar>
   );
 }
 
