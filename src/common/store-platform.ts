@@ -21,6 +21,10 @@ export function toPersistPlatform(platform: StorePlatform): 'ios' | 'android' {
 export const platformLabel = (platform: StorePlatform): 'App Store' | 'Google Play' =>
   platform === 'google' ? 'Google Play' : 'App Store';
 
+/** The owner's account there, by which its figures and reviews come. */
+export const accountOfStore = (platform: StorePlatform): 'app_store_connect' | 'google_play' =>
+  platform === 'google' ? 'google_play' : 'app_store_connect';
+
 export function isValidStoreAppId(text: string, platform: StorePlatform): boolean {
   return (platform === 'google' ? PACKAGE_NAME : DIGITS).test(text);
 }

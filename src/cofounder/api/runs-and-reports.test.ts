@@ -1,14 +1,18 @@
 import { Hono } from 'hono';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { StoreProvider } from '#common/store-accounts.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { type JobPayload, JobRunnerError, setCofounderJobRunner } from '#server/jobs.ts';
+import { encryptApiKey } from '#server/secret-vault.ts';
+import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { registerCofounderRoutes } from './routes.ts';
 import { computeCofounderRunEligibility } from './runs-and-reports.ts';
 
 const { client, clear } = await testDatabase();
+vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'a secret of this test');
 const email = 'maya@lanternrow.example';
 const userId = '00000000-0000-4000-8000-000000000001';
 let storeAppIds: string[] | null = null;
@@ -60,7 +64,10 @@ beforeEach(async () => {
     .insert({ user_id: userId, app_apple_id: '1', metric_date: '2026-01-01' });
   await client.from('cofounder_preferences').insert({ owner_email: email });
 });
-afterEach(() => setCofounderJobRunner(null));
+afterEach(() => {
+  setCofounderJobRunner(null);
+  setStoreAccountSource(null);
+});
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
 
@@ -121,6 +128,17 @@ test('an analysis is refused with its reason', async () => {
   });
   expect(await computeCofounderRunEligibility(email, '4')).toMatchObject({ eligible: false });
   expect(await computeCofounderRunEligibility(email, '1')).toMatchObject({ needs: 'model-key' });
+  const key = { llm_provider: 'deepseek', llm_api_key_encrypted: encryptApiKey('key') };
+  await client.from('cofounder_preferences').update(key).eq('owner_email', email);
+  const connected = (...providers: StoreProvider[]) =>
+    setStoreAccountSource({
+      storeAccounts: async () => [],
+      storeConnections: async () => providers.map((provider) => ({ provider, savedAt: null })),
+    });
+  connected('apple_search_ads');
+  expect(await computeCofounderRunEligibility(email, '1')).toMatchObject({ needs: 'store' });
+  connected('revenuecat');
+  expect(await computeCofounderRunEligibility(email, '1')).toMatchObject({ eligible: true });
   refusal = new JobRunnerError('TRIGGER_ERROR', 'busy');
   expect(await call('POST', '/runs', { appId: '3' })).toMatchObject({
     status: 502,

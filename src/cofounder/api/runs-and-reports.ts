@@ -5,6 +5,7 @@ import type { runRoutes } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import type { StoreProvider } from '#common/store-accounts.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { Handler } from '#server/api/area.ts';
@@ -17,6 +18,7 @@ import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs, JobRunnerError } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
+import { storeConnections } from '#server/store-accounts.ts';
 import { askForBriefing } from '../automation/asked-briefings.ts';
 import { isGood } from '../automation/runs-of-today.ts';
 import { answeringModel } from '../models/llm-providers.ts';
@@ -231,6 +233,14 @@ async function findAppInDevelopment(ownerEmail: string, appId: string): Promise<
   return app?.is_live === false ? app : null;
 }
 
+/** A briefing can be written from the figures of any of them. */
+const TELL_OF_APPS: readonly StoreProvider[] = [
+  'app_store_connect',
+  'google_play',
+  'revenuecat',
+  'superwall',
+];
+
 /** Whether an app may have its first briefing. */
 export async function computeCofounderRunEligibility(
   ownerEmail: string,
@@ -244,6 +254,11 @@ export async function computeCofounderRunEligibility(
   if (!answeringModel((await loadCofounderPreferences(ownerEmail)) ?? {})) {
     const reason = 'It is written by a language model, on a key of yours.';
     return { eligible: false, reason, needs: 'model-key' };
+  }
+  const accounts = await optional('the connected accounts', null, storeConnections(ownerEmail));
+  if (accounts && !accounts.some(({ provider }) => TELL_OF_APPS.includes(provider))) {
+    const reason = 'It is written from the figures of your store, which come with its account.';
+    return { eligible: false, reason, needs: 'store' };
   }
   return { eligible: true, reason: 'Ready to run the first briefing.', needs: null };
 }

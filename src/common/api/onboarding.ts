@@ -9,7 +9,7 @@ export type NextStep = {
   eligible: boolean;
   reason: string;
   /** What only the owner can add. */
-  needs: 'model-key' | 'dataforseo' | null;
+  needs: 'model-key' | 'dataforseo' | 'store' | null;
 };
 
 export type NextSteps = { aiVisibility: NextStep; cofounderRun: NextStep };

@@ -127,7 +127,7 @@ function queryOf(search: Record<string, string>): string {
   return query && `?${query}`;
 }
 
-type CofounderNavigation = {
+export type CofounderNavigation = {
   nav: CofounderNav;
   navigate: (nav: CofounderNav) => void;
   hrefTo: typeof parseCofounderPath;

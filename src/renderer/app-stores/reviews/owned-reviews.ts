@@ -9,7 +9,7 @@ import {
 import type { OwnedReview, OwnedReviewReplyInput, OwnedReviewsPayload } from '#bridge/reviews.ts';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import type { DataMode } from '#common/providers.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { accountOfStore, type StorePlatform } from '#common/store-platform.ts';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -40,7 +40,7 @@ export function reviewsRoute(
   platform: StorePlatform,
 ): DataMode {
   if (hostedService().isLocal) return 'local';
-  const provider = platform === 'google' ? 'google_play' : 'app_store_connect';
+  const provider = accountOfStore(platform);
   const chosen = routingPreferences.find(
     (one) => one.provider === provider && one.capability === 'reviews',
   );

@@ -4,7 +4,7 @@ import { MessageSquareText } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import { providerLabel } from '#common/providers.ts';
-import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import { accountOfStore, platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { type AppsQuery, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
@@ -102,7 +102,7 @@ function StoreReviews({ userId, overview, apps, onConnect, registerRefresh }: St
     return () => registerRefresh(null);
   }, [registerRefresh, refetch]);
 
-  const provider = platform === 'google' ? 'google_play' : 'app_store_connect';
+  const provider = accountOfStore(platform);
   const loadError = useLoadError(query);
   if (loadError && scope.mode === 'local' && !isConnected(provider, overview.connections)) {
     return (

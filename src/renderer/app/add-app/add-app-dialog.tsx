@@ -2,7 +2,7 @@ import { ArrowLeft, CircleCheck, PencilRuler, Store } from 'lucide-react';
 import { useState } from 'react';
 import type { LocalConnection } from '#bridge/connections.ts';
 import { providerLabel } from '#common/providers.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
+import { accountOfStore, parseStorePlatform } from '#common/store-platform.ts';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { useAddAppDialog } from '#renderer/data/add-app-context.tsx';
 import {
@@ -218,8 +218,7 @@ type DoneProps = Pick<StepsProps, 'connections' | 'onConnect' | 'onAnother' | 'o
 
 /** Leads on to the store's account, where the app's figures come from. */
 function Done({ app, connections, onConnect, onAnother, onClose }: DoneProps) {
-  const provider =
-    parseStorePlatform(app.platform) === 'google' ? 'google_play' : 'app_store_connect';
+  const provider = accountOfStore(parseStorePlatform(app.platform));
   const isStoreMissing = app.is_live !== false && !isConnected(provider, connections);
   return (
     <div role="status" className="grid justify-items-center gap-2 py-6 text-center">

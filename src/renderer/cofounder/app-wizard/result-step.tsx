@@ -20,6 +20,7 @@ import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useNextSteps } from '../data/onboarding.ts';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 import { useCofounderNav } from '../navigation.tsx';
+import { ConnectStore } from '../runs/connect-store.tsx';
 import { AddModelKey } from '../settings/add-model-key.tsx';
 import { StepHeading } from './app-wizard.tsx';
 import type { PickedApp } from './use-setup.ts';
@@ -84,6 +85,7 @@ export function ResultStep({
           .filter(Boolean)
           .join(' ')}
         step={aiVisibility}
+        app={added}
         outcome={scan.outcome}
         action={{ label: 'Enable', isPending: setUp.isPending }}
         onStart={() => setUp.mutate({ appId, country, language: 'en' })}
@@ -94,6 +96,7 @@ export function ResultStep({
         title="Run first briefing"
         description="Kick off the first co-founder analysis for a full growth briefing."
         step={cofounderRun}
+        app={added}
         outcome={isRunning ? 'Running… (~3 min)' : isWritten ? 'Done' : null}
         action={{ label: 'Run now', isPending: run.isPending, variant: 'default' }}
         onStart={() => run.mutate({ appId, country })}
@@ -139,13 +142,14 @@ type FollowUpProps = {
   title: string;
   description: string;
   step: NextStep;
+  app: UserApp;
   /** In the button's place, once it was started. */
   outcome: string | null;
   action: { label: string; isPending: boolean; variant?: ButtonVariant };
   onStart: () => void;
 };
 
-function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: FollowUpProps) {
+function FollowUp({ icon: Mark, title, description, step, app, outcome, ...start }: FollowUpProps) {
   const { label, isPending, variant = 'soft' } = start.action;
   return (
     <Panel tone="default" className="flex flex-row items-center gap-4">
@@ -161,15 +165,16 @@ function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: F
           {isPending ? 'Starting…' : label}
         </Button>
       )}
-      {!outcome && <MissingPart needs={step.needs} />}
+      {!outcome && <MissingPart needs={step.needs} app={app} />}
     </Panel>
   );
 }
 
 /** Leads to it; the wizard stays as it is meanwhile. */
-function MissingPart({ needs }: Pick<NextStep, 'needs'>) {
+function MissingPart({ needs, app }: Pick<NextStep, 'needs'> & { app: UserApp }) {
   const { openLink } = useCofounderNav();
   if (needs === 'model-key') return <AddModelKey />;
+  if (needs === 'store') return <ConnectStore app={app} openLink={openLink} />;
   if (needs !== 'dataforseo' || !openLink) return null;
   return (
     <Button

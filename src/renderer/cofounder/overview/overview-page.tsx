@@ -16,6 +16,7 @@ import {
   retentionTiles,
 } from '../briefings/figures.tsx';
 import { useFinance } from '../data/ledger.ts';
+import { useIsStoreMissing } from '../data/onboarding.ts';
 import { usePreferences } from '../data/preferences.ts';
 import { useReport, useReports } from '../data/runs.ts';
 import { cofounderPath, useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
@@ -33,7 +34,7 @@ const ACTIONS_PREVIEW_LIMIT = 5;
 
 export function CofounderOverviewPage() {
   useCofounderBreadcrumb([]);
-  const { navigate } = useCofounderNav();
+  const { navigate, openLink } = useCofounderNav();
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
   const known = appsById(apps);
@@ -46,8 +47,9 @@ export function CofounderOverviewPage() {
   const urgent = urgentOf(reports.data?.reports ?? [], new Date());
   const pending = usePendingActions({ limit: ACTIONS_PREVIEW_LIMIT }, known);
   const live = apps.filter(({ is_live }) => is_live);
+  const toRun = { analysis, apps: live, openLink };
   usePageHeaderExtension({
-    extraActions: preferences && <RunAnalysis analysis={analysis} apps={live} />,
+    extraActions: preferences && <RunAnalysis {...toRun} />,
     onRefresh: async () => {
       await reports.refetch();
     },
@@ -66,7 +68,7 @@ export function CofounderOverviewPage() {
       )}
       <DashboardSection
         title="Briefings"
-        description={preferences && <NextBriefing />}
+        description={preferences && <NextBriefing app={live[0]} />}
         action={
           <HeadingLink href={cofounderPath({ section: 'reports' })}>All briefings →</HeadingLink>
         }
@@ -78,7 +80,7 @@ export function CofounderOverviewPage() {
               ? 'Once it may use the key of a store in the cloud, under Settings → Connections, your co-founder writes one every morning.'
               : 'Once a store is synced and a model key is saved, your co-founder writes one every morning.'
           }
-          action={preferences && <RunAnalysis analysis={analysis} apps={live} variant="default" />}
+          action={preferences && <RunAnalysis {...toRun} variant="default" />}
         >
           {() => (
             <BriefingList briefings={briefings.slice(0, BRIEFINGS_PREVIEW_LIMIT)} apps={known} />
@@ -97,10 +99,12 @@ export function CofounderOverviewPage() {
 }
 
 /** Known where the co-founder runs on this machine. */
-function NextBriefing() {
+function NextBriefing({ app }: { app: UserApp | undefined }) {
   const { data: runtime } = useCofounderRuntime({ isWatched: true });
   const isKeyMissing = useIsModelKeyMissing();
-  return runtime?.mode === 'local' && !isKeyMissing ? scheduleLine(runtime.scheduler) : null;
+  const isStoreMissing = useIsStoreMissing(app?.app_id);
+  const canCome = runtime?.mode === 'local' && !isKeyMissing && !isStoreMissing;
+  return canCome ? scheduleLine(runtime.scheduler) : null;
 }
 
 /** Of the briefing that comes first; nothing while its figures tell nothing. */

@@ -7,7 +7,10 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Picker } from '#renderer/ui/overlays/picker.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
+import { useIsStoreMissing } from '../data/onboarding.ts';
+import type { CofounderNavigation } from '../navigation.tsx';
 import { AddModelKey, useIsModelKeyMissing } from '../settings/add-model-key.tsx';
+import { ConnectStore } from './connect-store.tsx';
 import type { Analysis } from './use-analysis.ts';
 
 type RunAnalysisButtonProps = {
@@ -37,18 +40,21 @@ export function RunAnalysisButton({
 
 const isBusy = ({ running, isWaiting }: Analysis) => isWaiting || running !== undefined;
 
-type RunAnalysisProps = {
+type RunAnalysisProps = Pick<CofounderNavigation, 'openLink'> & {
   analysis: Analysis;
   /** One a product; of several the owner chooses. */
   apps: readonly UserApp[];
   variant?: ButtonVariant;
 };
 
-export function RunAnalysis({ analysis, apps, variant }: RunAnalysisProps) {
+export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisProps) {
   const [app, ...others] = apps;
   const isKeyMissing = useIsModelKeyMissing();
+  const isStoreMissing = useIsStoreMissing(app?.app_id);
   if (!app) return null;
   if (isKeyMissing) return <AddModelKey variant={variant ?? 'outline'} />;
+  if (isStoreMissing)
+    return <ConnectStore app={app} openLink={openLink} variant={variant ?? 'outline'} />;
   const look = { pending: isBusy(analysis), variant };
   if (others.length === 0)
     return <RunAnalysisButton {...look} onClick={() => analysis.start(String(app.app_id))} />;
