@@ -115,7 +115,10 @@ test('a refused key or team changes nothing, and settings go without the key', a
   const noTeam = 'Linear has no team "OPS". Enter the letters before its issues\' numbers.';
   expect(await linear(undefined, 'OPS')).toMatchObject({ error: { message: noTeam } });
 
+  const error = async () => (await call('GET', '/integrations')).data.integrations[0]?.last_error;
+  expect(await error()).toBeNull();
   vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'another');
+  expect(await error()).toBe('Its keys are gone. Connect it again.');
   await save('linear', { integrationConfig: { teamId: 'MKT' }, enabled: false });
   vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
   expect(await stored('linear')).toMatchObject({

@@ -46,11 +46,20 @@ export const listIntegrations: Handler<typeof integrationRoutes.listIntegrations
   await optional('the accounts of stores', undefined, ensureStoreIntegrations(ownerEmail));
   const { data } = await supabase
     .from(TABLE)
-    .select(COLUMNS)
+    .select(`${COLUMNS}, encrypted_credentials`)
     .eq('owner_email', ownerEmail)
     .order('provider');
-  return ok(c, { integrations: data.map(shown) });
+  const integrations = data.map(({ encrypted_credentials: sealed, ...row }) =>
+    shown(isSealedForGood(sealed) ? { ...row, last_error: NO_KEYS } : row),
+  );
+  return ok(c, { integrations });
 };
+
+const NO_KEYS = 'Its keys are gone. Connect it again.';
+
+/** The secret that opens them lies in the keychain: a backup may have come back without it. */
+const isSealedForGood = (sealed: unknown): boolean =>
+  Object.keys(fieldsOf(sealed)).length > 0 && Object.keys(decryptCredentials(sealed)).length === 0;
 
 /** Everything is tried out before the one write, so a refused change leaves what was there. */
 export const upsertIntegration: Handler<typeof integrationRoutes.upsertIntegration> = async (
