@@ -115,7 +115,8 @@ export async function startMetaGraph(company: Company): Promise<MetaGraphService
   graph.get('/:id', (c) => {
     const { account, object } = find(accounts, c.req.param('id'));
     const { id, name, status } = object ?? { ...account, status: undefined };
-    return c.json(picked(c, { id, name, status, account_id: account.id }));
+    const budgets = object && 'budget' in object ? budgetsOf(account, object) : {};
+    return c.json(picked(c, { id, name, status, account_id: account.id, ...budgets }));
   });
   graph.get('/:id/insights', (c) => {
     const { account, campaigns } = find(accounts, c.req.param('id'));
@@ -271,6 +272,12 @@ const TIMES = {
   updated_time: '2025-11-08T00:00:00+0000',
 };
 
+/** A campaign without one leaves budgets to its ad sets. */
+const budgetsOf = (account: SocialAccount, { budget }: SocialCampaign) => ({
+  daily_budget: budget ? String(budget * minorUnits(account)) : undefined,
+  lifetime_budget: undefined,
+});
+
 const groupsOf = (campaigns: readonly SocialCampaign[]) =>
   campaigns.flatMap((campaign) => campaign.groups.map((group) => ({ campaign, group })));
 
@@ -282,8 +289,7 @@ const EDGES: Readonly<Record<string, (place: Place) => GraphItem[]>> = {
       ...statusOf(campaign),
       objective: OBJECTIVE,
       buying_type: 'AUCTION',
-      daily_budget: String(campaign.budget * minorUnits(account)),
-      lifetime_budget: undefined,
+      ...budgetsOf(account, campaign),
       stop_time: undefined,
       ...TIMES,
     })),

@@ -167,6 +167,9 @@ export async function startTikTokBusiness(
     const { campaign_id, budget, campaign_name }: Wanted = await c.req.json();
     const campaign = campaignOf(advertiser, campaign_id);
     if (budget !== undefined) {
+      if (campaign.budget === 0) {
+        throw new Refusal(40002, 'The budget of an unlimited campaign can not be changed.');
+      }
       if (!(Number(budget) >= MIN_BUDGET)) {
         throw new Refusal(40002, `The minimum budget is ${MIN_BUDGET}.`);
       }
@@ -275,7 +278,7 @@ const LISTS: Readonly<Record<string, (campaigns: readonly SocialCampaign[]) => W
       campaign_id: campaign.id,
       campaign_name: campaign.name,
       objective_type: 'APP_PROMOTION',
-      budget_mode: 'BUDGET_MODE_DAY',
+      budget_mode: campaign.budget ? 'BUDGET_MODE_DAY' : 'BUDGET_MODE_INFINITE',
       budget: campaign.budget,
       ...statusOf(campaign, 'CAMPAIGN'),
     })),

@@ -9,9 +9,8 @@ import {
   resolveCampaignCurrency,
   resolveCampaignId,
 } from '#integrations/apple-ads/synced-campaigns.ts';
-import { metaBudgetCurrency } from '#integrations/meta-ads/budgets.ts';
+import { readOwnMetaBudget } from '#integrations/meta-ads/budgets.ts';
 import { requireMetaAds } from '#integrations/meta-ads/connection-store.ts';
-import { listMetaCampaigns } from '#integrations/meta-ads/graph-operations.ts';
 import {
   requireTikTokAds,
   resolveTikTokAdvertiser,
@@ -21,8 +20,6 @@ import {
   readAllTikTokPages,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { optional } from '#server/optional.ts';
-
-const MAX_META_CAMPAIGNS = 500;
 
 /** Without the present budget the owner reads that it isn't known. */
 export async function withBudgets(
@@ -42,7 +39,13 @@ export async function withBudgets(
     case 'tiktok_campaign_update': {
       const { presentBudget: _, currency: _currency, ...change } = action;
       if (change.operation !== 'set_budget') return change;
-      return { ...change, ...(await present(tiktokBudget(ownerEmail, change))) };
+      const found = await present(tiktokBudget(ownerEmail, change));
+      if (found?.isElsewhere) {
+        throw new Error(
+          'The campaign has no budget of its own on TikTok: its ad groups have theirs.',
+        );
+      }
+      return { ...change, ...found?.budget };
     }
     default:
       return action;
@@ -79,18 +82,16 @@ async function withMetaBudget(
   if (change.operation !== 'set_budget') return change;
   if (!dailyBudget) throw new Error('set_budget requires a positive dailyBudget.');
   const connection = await requireMetaAds(ownerEmail);
-  const { adAccountId, currency, counted } = await metaBudgetCurrency(connection, change.objectId);
-  const { data } = await optional(
-    'a campaign’s present budget',
-    { data: [] },
-    listMetaCampaigns(connection, adAccountId, { limit: MAX_META_CAMPAIGNS }),
+  const { currency, counted, present } = await readOwnMetaBudget(
+    connection,
+    change.objectId,
+    'daily',
   );
-  const budget = Number(data.find(({ id }) => id === change.objectId)?.daily_budget);
   return {
     ...change,
     dailyBudgetMinor: counted(dailyBudget),
     currency,
-    ...(budget > 0 && { presentBudget: metaBudgetText(budget, currency) }),
+    ...(present && { presentBudget: metaBudgetText(present, currency) }),
   };
 }
 
@@ -106,5 +107,8 @@ async function tiktokBudget(
     listTikTokCampaigns(connection, id, { ...page, filtering }),
   );
   const budget = Number(found.find((one) => one.campaign_id === campaignId)?.budget);
-  return { currency, ...(budget > 0 && { presentBudget: amountText(budget, currency) }) };
+  return {
+    isElsewhere: budget === 0,
+    budget: { currency, ...(budget > 0 && { presentBudget: amountText(budget, currency) }) },
+  };
 }

@@ -141,6 +141,28 @@ test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async (
   expect(data).toMatchObject([{ baseline: { spend: expect.any(Number), window: '14d' } }]);
 });
 
+test('no budget is proposed for a campaign whose ad sets or ad groups have theirs', async () => {
+  const [onMeta] = promoting(dollars);
+  const onTikTok = tiktok.advertiser.campaigns[5];
+  const before = [onMeta, onTikTok].map((campaign) => campaign?.budget ?? 0);
+  for (const campaign of [onMeta, onTikTok]) if (campaign) campaign.budget = 0;
+  const change = { operation: 'set_budget', rationale: 'It pays.', currency: 'USD' };
+  const propose = (action: object) =>
+    queueChatProposal({ ...context, action: { ...change, ...action } as ExternalAction });
+  const meta = { objectId: onMeta?.id, dailyBudget: 60 };
+  await expect(
+    propose({ type: 'meta_campaign_update', objectName: 'Installs', ...meta }),
+  ).rejects.toThrow('no budget of its own on Meta');
+  await expect(call('meta_ads_set_budget', meta)).rejects.toThrow('no budget of its own on Meta');
+  await expect(
+    propose({ type: 'tiktok_campaign_update', campaignId: onTikTok?.id, budget: 60 }),
+  ).rejects.toThrow('its ad groups have theirs');
+  expect([onMeta?.budget, onTikTok?.budget]).toEqual([0, 0]);
+  for (const [place, campaign] of [onMeta, onTikTok].entries()) {
+    if (campaign) campaign.budget = before[place] ?? 0;
+  }
+});
+
 test('Meta gets a whole number of cents', async () => {
   const [campaign] = promoting(dollars);
   const payload = {

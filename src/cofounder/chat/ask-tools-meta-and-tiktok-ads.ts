@@ -21,7 +21,7 @@ import {
   formatMetaAdsScopeNote,
   scopeMetaInsightsForApp,
 } from '#integrations/meta-ads/app-scope.ts';
-import { metaBudgetCurrency } from '#integrations/meta-ads/budgets.ts';
+import { readOwnMetaBudget } from '#integrations/meta-ads/budgets.ts';
 import {
   getChosenMetaAdAccounts,
   requireMetaAds,
@@ -211,7 +211,11 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
           return { error: 'Provide dailyBudget and/or lifetimeBudget.' };
         }
         const connection = await connectionFor(objectId);
-        const { currency, counted } = await metaBudgetCurrency(connection, objectId);
+        const { currency, counted } = await readOwnMetaBudget(
+          connection,
+          objectId,
+          dailyBudget ? 'daily' : 'lifetime',
+        );
         const budget = {
           dailyBudgetMinor: dailyBudget && counted(dailyBudget),
           lifetimeBudgetMinor: lifetimeBudget && counted(lifetimeBudget),

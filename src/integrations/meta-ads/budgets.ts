@@ -3,21 +3,44 @@
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
 import { metaUnitsOf } from '#common/meta-budgets.ts';
 import { getStoredMetaAdAccounts } from './connection-store.ts';
-import { readMetaAdAccountOf } from './graph-operations.ts';
+import { readMetaBudgets } from './graph-operations.ts';
 import { invalidInput } from './transport.ts';
 
-/** Raises rather than guess: a wrong currency would mean a hundred times the budget. */
-export async function metaBudgetCurrency(
+type OwnBudget = {
+  currency: string;
+  /** As Meta counts it; null where the partner platform keeps it to itself. */
+  present: number | null;
+  counted: (amount: number) => number;
+};
+
+/**
+ * Raises rather than guess: a wrong currency would mean a hundred times the budget, and one for a campaign
+ * whose ad sets have theirs would take those away.
+ */
+export async function readOwnMetaBudget(
   connection: MetaAdsConnection,
   objectId: string,
-): Promise<{ adAccountId: string; currency: string; counted: (amount: number) => number }> {
-  const adAccountId = await readMetaAdAccountOf(connection, objectId);
+  kind: 'daily' | 'lifetime',
+): Promise<OwnBudget> {
+  const { adAccountId, budgets } = await readMetaBudgets(connection, objectId);
   const accounts = await getStoredMetaAdAccounts(connection.ownerEmail);
   const currency = accounts.find(({ id }) => id === adAccountId)?.currency;
   const units = currency && metaUnitsOf(currency);
-  if (units) return { adAccountId, currency, counted: (amount) => Math.round(amount * units) };
-  throw invalidInput(
-    'META_CURRENCY_UNKNOWN',
-    `Nobody knows the currency of the Meta ad account ${adAccountId}. Reconnect Meta Ads in Settings → Connections.`,
-  );
+  if (!units) {
+    throw invalidInput(
+      'META_CURRENCY_UNKNOWN',
+      `Nobody knows the currency of the Meta ad account ${adAccountId}. Reconnect Meta Ads in Settings → Connections.`,
+    );
+  }
+  if (budgets && !budgets[kind]) {
+    const other = kind === 'daily' ? 'lifetime' : 'daily';
+    throw invalidInput(
+      'META_BUDGET_ELSEWHERE',
+      budgets[other]
+        ? `${objectId} has a ${other} budget on Meta, and no ${kind} one.`
+        : `${objectId} has no budget of its own on Meta: either a campaign has one, or each of its ad sets. Change it where it is.`,
+    );
+  }
+  const present = budgets?.[kind] ?? null;
+  return { currency, present, counted: (amount) => Math.round(amount * units) };
 }

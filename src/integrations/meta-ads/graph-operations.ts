@@ -177,6 +177,21 @@ export async function readMetaAdAccountOf(token: MetaAdsToken, objectId: string)
   return normalizeMetaAdAccountId(String(id ?? ''));
 }
 
+/** What a campaign or an ad set may spend itself, 0 where it has no such budget. The partner doesn't tell. */
+export async function readMetaBudgets(token: MetaAdsToken, objectId: string) {
+  if (isPartner(token)) {
+    return { adAccountId: await readMetaAdAccountOf(token, objectId), budgets: null };
+  }
+  const found = await graphFetch(token.accessToken, objectPath(objectId), {
+    query: { fields: 'account_id,daily_budget,lifetime_budget' },
+  });
+  const budgetOf = (amount: unknown) => Number(amount) || 0;
+  return {
+    adAccountId: normalizeMetaAdAccountId(String(found.account_id ?? '')),
+    budgets: { daily: budgetOf(found.daily_budget), lifetime: budgetOf(found.lifetime_budget) },
+  };
+}
+
 export type MetaStatus = 'ACTIVE' | 'PAUSED';
 
 export const updateMetaObjectStatus = async (
