@@ -1,14 +1,13 @@
-/** The budgets that proposals would set, beside those that they replace: asked of the ad networks, never of a model. */
+/** The budgets and bids that proposals would set, beside those that they replace: asked of the ad networks, never of a model. */
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { amountText } from '#common/figures.ts';
 import { metaBudgetText } from '#common/meta-budgets.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
-import {
-  resolveCampaignCurrency,
-  resolveCampaignId,
-} from '#integrations/apple-ads/synced-campaigns.ts';
+import { findAppleSearchAdsTargetingKeywords } from '#integrations/apple-ads/search-ads-reads.ts';
+import { resolveAdsCurrency, resolveCampaignId } from '#integrations/apple-ads/synced-campaigns.ts';
+import { unwrapMoney } from '#integrations/apple-ads/v5-shapes.ts';
 import { readOwnMetaBudget } from '#integrations/meta-ads/budgets.ts';
 import { requireMetaAds } from '#integrations/meta-ads/connection-store.ts';
 import {
@@ -33,6 +32,10 @@ export async function withBudgets(
       const { presentBudget: _, ...change } = action;
       if (change.operation !== 'set_budget') return change;
       return { ...change, ...(await present(appleBudget(ownerEmail, change))) };
+    }
+    case 'asa_keyword_bid_update': {
+      const { currentBid: _, ...change } = action;
+      return { ...change, ...(await present(appleBid(ownerEmail, change))) };
     }
     case 'meta_campaign_update':
       return withMetaBudget(ownerEmail, action);
@@ -59,12 +62,24 @@ async function appleBudget(
   const account = await getAppleAdsCredentialsFull(ownerEmail);
   const meant = await resolveCampaignId(ownerEmail, campaignId, campaignName);
   if (!account || 'error' in meant) return null;
-  const currency = given?.trim() || (await resolveCampaignCurrency(ownerEmail, meant.id));
+  const currency = given?.trim() || (await resolveAdsCurrency(ownerEmail));
   const campaign = (await readCampaigns(account)).find(({ id }) => id === meant.id);
   return {
     currency,
     ...(campaign?.dailyBudget && { presentBudget: amountText(campaign.dailyBudget, currency) }),
   };
+}
+
+async function appleBid(
+  ownerEmail: string,
+  { campaignId, keywordId }: ActionOf<'asa_keyword_bid_update'>,
+) {
+  const account = await getAppleAdsCredentialsFull(ownerEmail);
+  if (!account) return null;
+  const conditions = [{ field: 'keywordId', values: [keywordId] }];
+  const { data } = await findAppleSearchAdsTargetingKeywords(account, campaignId, { conditions });
+  const bid = unwrapMoney(data[0]?.bidAmount);
+  return bid && { currentBid: bid.amount, currency: bid.currency };
 }
 
 /** The owner approves a Meta budget in the campaign's own currency, whatever a model took for it. */

@@ -9,6 +9,7 @@ import { per } from '#common/per.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
+import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import {
   getReviewCountryGate,
   getRoaspilotPlaybookStatus,
@@ -16,10 +17,15 @@ import {
 } from '#integrations/apple-ads/playbook.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
 import { UNKNOWN_SEARCH_TERM } from '#integrations/apple-ads/report-rows.ts';
+import {
+  findAppleSearchAdsTargetingKeywords,
+  listAppleSearchAdsAdGroups,
+} from '#integrations/apple-ads/search-ads-reads.ts';
 import { hasSyncedCampaigns } from '#integrations/apple-ads/synced-campaigns.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
+import { optional } from '#server/optional.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 import { knownPart, periodInputs } from './tool-figures.ts';
@@ -103,7 +109,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_keyword_performance: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid.',
+        'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid. For one campaign also its ad groups and keywords with their bids as they are now, those included that have never been shown.',
       inputSchema: z.object({
         campaignId: campaignInput,
         ...periodInputs(),
@@ -115,6 +121,13 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
       }),
       execute: async ({ campaignId, limit, sort, ...period }) => {
         const window = await syncedDays(ownerEmail, period);
+        const targeting =
+          campaignId &&
+          (await optional(
+            'the bids of a campaign',
+            null,
+            withAppleAds(ownerEmail, (account) => readTargeting(account, campaignId)),
+          ));
         const { data } = await supabase.rpc('apple_ads_keyword_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
@@ -124,7 +137,8 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0) {
-          return { ...window, note: 'No keyword metrics in this window.', keywords: [] };
+          const note = 'No keyword metrics in this window.';
+          return { ...window, note, keywords: [], ...(targeting && { targeting }) };
         }
         return {
           ...window,
@@ -141,6 +155,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
             currency: row.currency,
             ...deriveMetrics([row]),
           })),
+          ...(targeting && { targeting }),
         };
       },
     }),
@@ -294,6 +309,35 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           return getReviewCountryGate({ credentials, revenueCat, appId: appleId, minRating });
         }),
     }),
+  };
+}
+
+/** More than a model can weigh at once. */
+const MOST_BIDS = 200;
+
+/** A new campaign has no figures yet, and figures tell no bids. */
+async function readTargeting(account: AppleAdsCredentials, campaignId: string) {
+  const pagination = { limit: MOST_BIDS };
+  const [adGroups, keywords] = await Promise.all([
+    listAppleSearchAdsAdGroups(account, campaignId, pagination),
+    findAppleSearchAdsTargetingKeywords(account, campaignId, { pagination }),
+  ]);
+  return {
+    adGroups: adGroups.data.map(({ id, name, status, defaultBidAmount }) => ({
+      adGroupId: String(id),
+      name,
+      status,
+      defaultBid: defaultBidAmount,
+    })),
+    keywordCount: keywords.pagination.totalResults,
+    keywords: keywords.data.map(({ id, adGroupId, text, matchType, status, bidAmount }) => ({
+      keywordId: String(id),
+      adGroupId: String(adGroupId),
+      text,
+      matchType,
+      status,
+      bid: bidAmount,
+    })),
   };
 }
 

@@ -10,21 +10,25 @@ import {
   updateAppleSearchAdsCampaign,
   updateAppleSearchAdsTargetingKeywords,
 } from '#integrations/apple-ads/search-ads-writes.ts';
-import { noteStatus, resolveCampaignCurrency } from '#integrations/apple-ads/synced-campaigns.ts';
+import { noteStatus, resolveAdsCurrency } from '#integrations/apple-ads/synced-campaigns.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 import { rights } from './tool-rights.ts';
 
 const campaignInput = z.string().describe('From apple_ads_campaigns.');
 const statusInput = z.enum(['ENABLED', 'PAUSED']).optional();
-const currencyInput = z.string().length(3).optional().describe("The campaign's own when left out.");
+const currencyInput = z
+  .string()
+  .length(3)
+  .optional()
+  .describe("The ad account's own when left out.");
 const matchInput = z.enum(['EXACT', 'BROAD']).default('EXACT');
 const textInput = z.string().trim().min(1);
 
 const UNCHANGED = 'unchanged';
 
 export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) {
-  const moneyIn = async (campaignId: string, currency: string | undefined) => {
-    const code = currency?.trim() || (await resolveCampaignCurrency(ownerEmail, campaignId));
+  const moneyIn = async (currency: string | undefined) => {
+    const code = currency?.trim() || (await resolveAdsCurrency(ownerEmail));
     return (amount: number) => ({ amount: String(amount), currency: code.toUpperCase() });
   };
 
@@ -51,7 +55,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
           return { error: 'Provide a status and/or a dailyBudgetAmount to change.' };
         }
         return withAppleAds(ownerEmail, async (credentials) => {
-          const dailyBudgetAmount = budget && (await moneyIn(campaignId, currency))(budget);
+          const dailyBudgetAmount = budget && (await moneyIn(currency))(budget);
           await updateAppleSearchAdsCampaign(credentials, campaignId, {
             status,
             ...(dailyBudgetAmount && { dailyBudgetAmount }),
@@ -82,10 +86,10 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
         status: statusInput,
         currency: currencyInput,
       }),
-      execute: ({ campaignId, keywordId, bidAmount: bid, status, currency }) => {
+      execute: ({ keywordId, bidAmount: bid, status, currency }) => {
         if (!status && !bid) return { error: 'Provide a bidAmount and/or a status to change.' };
         return withAppleAds(ownerEmail, async (credentials) => {
-          const bidAmount = bid && (await moneyIn(campaignId, currency))(bid);
+          const bidAmount = bid && (await moneyIn(currency))(bid);
           await updateAppleSearchAdsTargetingKeywords(credentials, [
             { id: keywordId, status, ...(bidAmount && { bidAmount }) },
           ]);
@@ -135,7 +139,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
       }),
       execute: ({ campaignId, adGroupId, keywords, currency }) =>
         withAppleAds(ownerEmail, async (credentials) => {
-          const money = await moneyIn(campaignId, currency);
+          const money = await moneyIn(currency);
           const wanted = keywords.map(({ bidAmount, ...keyword }) => ({
             ...keyword,
             bidAmount: money(bidAmount),

@@ -36,7 +36,7 @@ async function call(name: string, given: object = {}) {
 
 beforeAll(async () => {
   vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'ads-tools-')));
-  apple = await startAppleAds(company);
+  apple = await startAppleAds(company, { currency: 'EUR' });
   // Nobody knows the rates here.
   const noRates = addressVariables({
     'exchange-rates': apple.address,
@@ -148,8 +148,8 @@ test('campaigns and keywords are changed at once', async () => {
     error: 'Provide a status and/or a dailyBudgetAmount to change.',
   });
   expect(
-    await call('apple_ads_set_campaign', { campaignId, dailyBudgetAmount: 50, currency: 'usd' }),
-  ).toEqual({ ok: true, campaignId, status: 'unchanged', dailyBudget: '50 USD' });
+    await call('apple_ads_set_campaign', { campaignId, dailyBudgetAmount: 50, currency: 'eur' }),
+  ).toEqual({ ok: true, campaignId, status: 'unchanged', dailyBudget: '50 EUR' });
   const keywords = [
     { text: ' sea ', bidAmount: 2 },
     { text: 'tides', bidAmount: 1 },
@@ -161,7 +161,7 @@ test('campaigns and keywords are changed at once', async () => {
   expect(apple.campaigns[0]?.adGroups[0]?.keywords.at(-2)).toMatchObject({ text: 'sea', bid: 2 });
   const [keyword] = brand?.adGroups[0]?.keywords ?? [];
   const bid = { campaignId, keywordId: keyword?.id, bidAmount: 9 };
-  expect(await call('apple_ads_set_keyword_bid', bid)).toMatchObject({ bid: '9 USD' });
+  expect(await call('apple_ads_set_keyword_bid', bid)).toMatchObject({ bid: '9 EUR' });
 
   const synced =
     "update apple_ads_campaign_daily_metrics set campaign_id = $1 where campaign_id = '2'";
@@ -196,8 +196,36 @@ test('beside a new budget stands the one that the campaign has now', async () =>
   const budget = { operation: 'set_budget', dailyBudgetAmount: '9000', presentBudget: '$1' };
   const action = { type: 'asa_campaign_update', campaignId: discovery?.id, ...budget };
   expect(await withBudgets(ownerEmail, action as ExternalAction)).toMatchObject({
-    presentBudget: `$${discovery?.dailyBudget}`,
-    currency: 'USD',
+    presentBudget: `€${discovery?.dailyBudget}`,
+    currency: 'EUR',
+  });
+});
+
+test('beside a new bid stands the one that Apple has, whatever a model takes for it', async () => {
+  const [group] = discovery?.adGroups ?? [];
+  const [keyword] = group?.keywords ?? [];
+  const bid = { keywordId: keyword?.id, proposedBid: '3', currentBid: '99', currency: 'USD' };
+  const action = { type: 'asa_keyword_bid_update', campaignId: discovery?.id, ...bid };
+  expect(await withBudgets(ownerEmail, action as ExternalAction)).toMatchObject({
+    currentBid: String(keyword?.bid),
+    proposedBid: '3',
+    currency: 'EUR',
+  });
+});
+
+test('the ad groups and bids of a campaign are known before anybody has seen its ads', async () => {
+  const [group] = discovery?.adGroups ?? [];
+  const found = await call('apple_ads_keyword_performance', { campaignId: discovery?.id });
+  expect(found).toMatchObject({
+    keywords: [],
+    targeting: {
+      adGroups: [{ adGroupId: group?.id, name: group?.name }],
+      keywordCount: group?.keywords.length,
+    },
+  });
+  expect(found.targeting.keywords[0]).toMatchObject({
+    keywordId: group?.keywords[0]?.id,
+    bid: { amount: String(group?.keywords[0]?.bid), currency: 'EUR' },
   });
 });
 

@@ -45,16 +45,12 @@ export async function hasSyncedCampaigns(ownerEmail: string): Promise<boolean> {
   return data.length > 0;
 }
 
-/** Of a campaign's budget and bids. */
-export async function resolveCampaignCurrency(
-  ownerEmail: string,
-  campaignId: string,
-): Promise<string> {
+/** Of all budgets and bids: an ad account has one, also for a campaign that no sync knows yet. */
+export async function resolveAdsCurrency(ownerEmail: string): Promise<string> {
   const { data } = await supabase
     .from('apple_ads_campaign_daily_metrics')
     .select('currency')
     .eq('owner_email', ownerEmail)
-    .eq('campaign_id', campaignId)
     .order('metric_date', { ascending: false })
     .limit(1)
     .maybeSingle();

@@ -11,7 +11,7 @@ import {
 } from '#integrations/apple-ads/search-ads-writes.ts';
 import {
   noteStatus,
-  resolveCampaignCurrency,
+  resolveAdsCurrency,
   resolveCampaignId,
 } from '#integrations/apple-ads/synced-campaigns.ts';
 import { type ActionExecutionResult, type ActionProvider, refusal } from '../executor-interface.ts';
@@ -53,7 +53,7 @@ async function changeCampaign(
   if (operation === 'set_budget') {
     const amount = dailyBudgetAmount?.trim() ?? '';
     if (!isPositive(amount)) return refusal('set_budget requires a positive dailyBudgetAmount.');
-    const code = currency?.trim() || (await resolveCampaignCurrency(ownerEmail, campaignId));
+    const code = currency?.trim() || (await resolveAdsCurrency(ownerEmail));
     await updateAppleSearchAdsCampaign(credentials, campaignId, {
       dailyBudgetAmount: { amount, currency: code.toUpperCase() },
     });
