@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SeoProjectStats, SeoScanSummary } from '#common/seo.ts';
 import { findLinkedSeoProject } from './app-seo-tab.tsx';
+import { listedIn } from './keywords/add-keywords.tsx';
 import { describeScanOutcome, scanTone } from './overview/figures.ts';
 import { guessPageType } from './page-briefs/page-types.ts';
 import { scanPrice } from './prices.ts';
@@ -163,4 +164,9 @@ test('typed values count before a preset, and that before the app', () => {
   expect(labelOf('app', ' \n')).toBe('Rivals preset (0)');
   expect(labelOf('category', '')).toBe('from your app (1)');
   expect(valueSource('place', '', presets, values).isMissing).toBe(true);
+});
+
+test('keywords are read from lists and from pasted tables', () => {
+  const pasted = 'tide times\t5400\t$0.80\r\n"high  tide"\t1200\n[low tide], surf,, \n\t\n';
+  expect(listedIn(pasted)).toEqual(['tide times', 'high tide', 'low tide', 'surf']);
 });

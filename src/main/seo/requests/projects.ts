@@ -1,6 +1,7 @@
 /** Projects, with their figures and scans. */
 
 import type { seoProjectRoutes } from '#common/api/seo.ts';
+import { normalizeDomain } from '#common/domains.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import type { NewSeoProject, SeoBootstrap, SeoProject, SeoProjectFields } from '#common/seo.ts';
 import type { Handlers } from '#server/api/area.ts';
@@ -25,12 +26,14 @@ export const projects: Handlers<typeof seoProjectRoutes> = {
     const owner = ownerOf(c);
     const name = trimmedText(given.name);
     if (!name) throw badRequest('A project name is required.');
+    assertWebsite(given.websiteUrl);
     const project = createProject(owner, { ...(given as NewSeoProject), name });
     const bootstrap = given.bootstrap === false ? null : await firstImport(project);
     return ok(c, { project: getProject(owner, project.id) ?? project, bootstrap });
   },
   getProject: (c, { id }) => ok(c, { project: projectIn(c, id) }),
   updateProject: (c, { id, ...changes }) => {
+    assertWebsite(changes.websiteUrl);
     const project = updateProject(ownerOf(c), String(id), changes as Partial<SeoProjectFields>);
     if (!project) throw notFound('Project not found.');
     return ok(c, { project });
@@ -52,6 +55,14 @@ export const projects: Handlers<typeof seoProjectRoutes> = {
   bootstrapProject: async (c, { id }) =>
     ok(c, { bootstrap: await bootstrapProject(projectIn(c, id)) }),
 };
+
+/** Nothing could be found of a mistyped one, and every scan would be paid for. */
+function assertWebsite(address: unknown): void {
+  const typed = trimmedText(address);
+  if (typed && !normalizeDomain(typed)?.includes('.')) {
+    throw badRequest('Enter a valid website, like https://example.com.');
+  }
+}
 
 /** The project stands, whatever becomes of it. */
 async function firstImport(project: SeoProject): Promise<SeoBootstrap> {

@@ -13,9 +13,12 @@ import { useAddSeoKeywords } from '../data/keywords.ts';
 import { useTrackingPrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
-/** One a line, or with commas between them. */
+/** One a line, or with commas between them; of a pasted table the first column, without marks around it. */
 export const listedIn = (text: string): string[] =>
-  text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
+  text.split(/[\n,]/).flatMap((piece) => {
+    const [first = ''] = piece.trim().split('\t');
+    return first.replace(/^["“[\s]+|["”\]\s]+$/g, '').replace(/\s+/g, ' ') || [];
+  });
 
 type AddKeywordsDialogProps = {
   projectId: string;
