@@ -164,6 +164,10 @@ const listedLanguages = (auth: DataForSeoAuth) =>
     );
   });
 
+/** Without it only pages of results can be asked for there, and what advertisers pay. */
+export const hasSearchData = async (country: string, auth: DataForSeoAuth): Promise<boolean> =>
+  resolveLocationCode(country) in (await listedLanguages(auth));
+
 /**
  * It refuses languages that it doesn't list for a country, so another one gives way to the country's main
  * language. Some have a longer code there: "zh" is "zh-TW" in Taiwan.

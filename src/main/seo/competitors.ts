@@ -17,7 +17,6 @@ import {
 } from './store/competitors.ts';
 import { isNoiseCompetitorDomain } from './store/domains.ts';
 import { saveMetricsOfRanked } from './store/keyword-metrics.ts';
-import { listKeywords } from './store/keywords.ts';
 import { collectSerpDomains } from './store/rank-checks.ts';
 
 const log = createLogger('seo-local');
@@ -33,37 +32,20 @@ export async function analyzeCompetitor(
   const competitor = getCompetitor(project.id, competitorId);
   if (!competitor) return null;
   assertBudget(project);
-  const { id: projectId, ownerEmail, country, languageCode } = project;
   const { result: ranked, costMicros } = await atProvider(
     project,
     'competitor_keywords',
     (send) => fetchRankedKeywords(send, competitor.domain, project),
     (found) => found.length,
   );
-  const own = new Map(
-    listKeywords(projectId, { limit: 500 }).keywords.map((keyword) => [
-      keyword.keyword,
-      keyword.latestWebsitePosition,
-    ]),
-  );
   saveCompetitorKeywords(
-    ranked.map(({ keyword, position, searchVolume, difficulty, cpc }) => ({
-      competitorId,
-      projectId,
-      ownerEmail,
-      keyword,
-      country,
-      languageCode,
-      competitorPosition: position,
-      ourPosition: own.get(keyword) ?? null,
-      searchVolume,
-      difficulty,
-      cpc,
-    })),
+    project,
+    competitorId,
+    ranked.map(({ position, ...found }) => ({ ...found, competitorPosition: position })),
   );
   saveMetricsOfRanked(ranked, project);
   refreshCompetitorSummary(competitorId);
-  const keywords = listCompetitorKeywords(projectId, { competitorId });
+  const keywords = listCompetitorKeywords(project.id, { competitorId });
   return {
     competitorId,
     domain: competitor.domain,

@@ -16,7 +16,7 @@ import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
 import { eachAtItsBest, itemsOf, labsItems, numberOf, timeOf } from './keyword-research.ts';
 import { assertBudget } from './provider-budget.ts';
-import { atProvider, type SendTask } from './provider-tasks.ts';
+import { atProvider, LABS, type SendTask } from './provider-tasks.ts';
 import { isNoiseCompetitorDomain } from './store/domains.ts';
 import type { Market } from './store/keyword-metrics.ts';
 import { newId, type Row, recordOf } from './store/rows.ts';
@@ -156,8 +156,6 @@ const count = (value: unknown): number => Math.round(numberOf(value) ?? 0);
 const text = (value: unknown): string | null => asText(value) || null;
 
 // What a website ranks for
-
-const LABS = '/v3/dataforseo_labs/google';
 
 async function fetchDomainOverview(
   send: SendTask,

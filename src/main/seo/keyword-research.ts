@@ -6,7 +6,7 @@ import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#commo
 import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { optional } from '#server/optional.ts';
 import { assertBudget } from './provider-budget.ts';
-import { atProvider, type SendTask } from './provider-tasks.ts';
+import { atProvider, LABS, NoSearchDataError, type SendTask } from './provider-tasks.ts';
 import { type Market, saveKeywordMetrics } from './store/keyword-metrics.ts';
 import { distinctKeywords } from './store/keywords.ts';
 
@@ -14,8 +14,6 @@ const MAX_KEYWORDS_PER_CALL = 700;
 
 /** Fewer related searches than this aren't worth much without the long tail. */
 const MIN_IDEAS_BEFORE_LONG_TAIL = 30;
-
-const LABS = '/v3/dataforseo_labs/google';
 
 /** One that the provider doesn't take makes it refuse the whole batch. */
 const isTaken = (keyword: string) => keyword.length <= 80 && keyword.split(/\s+/).length <= 10;
@@ -35,7 +33,12 @@ export async function fetchKeywordMetrics(
   const refreshedAt = new Date().toISOString();
   const found = new Map<string, LabsItem>();
   for (const batch of inChunks(taken, MAX_KEYWORDS_PER_CALL)) {
-    const overview = await send(`${LABS}/keyword_overview/live`, { keywords: batch }, market);
+    const sending = send(`${LABS}/keyword_overview/live`, { keywords: batch }, market);
+    const overview = await sending.catch((error: unknown) => {
+      // Google Ads may know their volumes all the same.
+      if (error instanceof NoSearchDataError) return [];
+      throw error;
+    });
     for (const item of labsItems(itemsOf(overview))) found.set(item.keyword, item);
   }
   const unknown = taken.filter(

@@ -12,7 +12,12 @@ import {
 import { getBudgetState } from './provider-budget.ts';
 import { readLocalAuth } from './provider-login.ts';
 import { atProvider } from './provider-tasks.ts';
-import { addCompetitor, applyCompetitorStats, purgeNoiseCompetitors } from './store/competitors.ts';
+import {
+  addCompetitor,
+  applyCompetitorStats,
+  listCompetitors,
+  purgeNoiseCompetitors,
+} from './store/competitors.ts';
 import { saveMetricsOfRanked } from './store/keyword-metrics.ts';
 import { addKeywords, distinctKeywords } from './store/keywords.ts';
 import { markScanned } from './store/projects.ts';
@@ -100,6 +105,7 @@ function brandSeeds({ websiteDomain, name }: SeoProject): string[] {
 
 /** Without them the import is still worth having. */
 async function importCompetitors(project: SeoProject, domain: string): Promise<number> {
+  const known = new Set(listCompetitors(project.id).map((competitor) => competitor.domain));
   let added = 0;
   try {
     const { result: found } = await atProvider(
@@ -116,7 +122,7 @@ async function importCompetitors(project: SeoProject, domain: string): Promise<n
       });
       if (!competitor) continue;
       applyCompetitorStats(competitor.id, { overlapKeywords: intersections, avgPosition });
-      added += 1;
+      if (!known.has(competitor.domain)) added += 1;
     }
   } catch (error) {
     log.warn(`bootstrap domain competitors failed: ${errorMessage(error)}`);

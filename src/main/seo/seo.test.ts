@@ -41,6 +41,7 @@ type Reply = {
   project: SeoProject;
   bootstrap: SeoBootstrap;
   keywords: SeoKeyword[];
+  competitor: SeoCompetitor;
   competitors: SeoCompetitor[];
   analysis: SeoCompetitorAnalysis;
   provider: SeoProviderStatus;
@@ -122,6 +123,13 @@ test.each([
   expect(await ask(method, route, body)).toMatchObject({ ok: false, status, message });
 });
 
+test.each(['tidewatch', 'not a website'])('%s is no website', async (websiteUrl) => {
+  expect(await ask('POST', '/projects', { name: 'Typo', websiteUrl })).toMatchObject({
+    status: 400,
+    message: 'Enter a valid website, like https://example.com.',
+  });
+});
+
 test('the login is shown masked, and its removal stops every paid request', async () => {
   const { provider: status } = await get('GET', '/settings/provider');
   expect(status).toMatchObject({ configured: true, login: 'se•••@lanternrow.example' });
@@ -189,6 +197,41 @@ test('a new project gets what its website ranks for, in the language of its coun
   });
   if (tracked[0]) recordKnownPosition(tracked[0], 7);
   expect((await get('GET', `/gaps?project=${id}`)).total).toBe(analysis.gaps - 1);
+});
+
+test('what a competitor ranks for is told of the country in which it was found', async () => {
+  const { id } = await newProject({ country: 'fr' });
+  const { competitor } = await get('POST', '/competitors', {
+    projectId: id,
+    domain: 'harbortides.example',
+  });
+  const analyze = () => get('POST', `/competitors/${competitor.id}/analyze`);
+  const gaps = async () => (await get('GET', `/gaps?project=${id}`)).total;
+  const move = (country: string) => get('PATCH', `/projects/${id}`, { country });
+  const { keywordsFound } = (await analyze()).analysis;
+  expect(keywordsFound).toBeGreaterThan(10);
+  expect(await gaps()).toBe(keywordsFound);
+
+  await move('de');
+  expect(await gaps()).toBe(0);
+  const { competitors } = await get('GET', `/competitors?project=${id}`);
+  expect(competitors[0]?.lastAnalyzedAt).toBeNull();
+  await move('fr');
+  expect(await gaps()).toBe(keywordsFound);
+
+  seoDb().exec("UPDATE seo_competitor_keywords SET keyword = 'lost since' || rowid");
+  await analyze();
+  expect(await gaps()).toBe(keywordsFound);
+});
+
+test('where the provider knows no searches, places and what advertisers pay are there all the same', async () => {
+  const { project, bootstrap } = await get('POST', '/projects', { ...website, country: 'is' });
+  expect(bootstrap.message).toMatch(/^DataForSEO knows no searches of Iceland/);
+  await get('POST', '/keywords', { projectId: project.id, keywords: ['tide', 'surf', 'moon'] });
+  await get('POST', `/projects/${project.id}/scan`);
+  const { keywords } = await get('GET', `/keywords?project=${project.id}&sort=volume`);
+  expect(keywords.every(({ lastCheckedAt }) => lastCheckedAt)).toBe(true);
+  expect(provider.tasks.at(-1)?.path).toContain('google_ads/search_volume');
 });
 
 test.each([

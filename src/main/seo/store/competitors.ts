@@ -1,7 +1,7 @@
 /** Websites that rank for the same searches, and the keywords for which they do. */
 
 import { normalizeDomain } from '#common/domains.ts';
-import type { SeoCompetitor, SeoKeywordGap } from '#common/seo.ts';
+import type { SeoCompetitor, SeoKeywordGap, SeoProject } from '#common/seo.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { isNoiseCompetitorDomain } from './domains.ts';
@@ -65,11 +65,17 @@ export function findCompetitorForOwner(ownerEmail: string, id: string): SeoCompe
   return row ? competitorOf(row) : null;
 }
 
-/** Those with the most keywords in common first. */
+/** Keywords belong to the country in which they were found. */
+const IN_COUNTRY = 'country = (SELECT country FROM seo_projects WHERE id = project_id)';
+
+/** Those with the most keywords in common first. One analyzed only for another country isn't yet for this. */
 export function listCompetitors(projectId: string): SeoCompetitor[] {
+  const found = 'SELECT 1 FROM seo_competitor_keywords WHERE competitor_id = competitor.id';
   return seoDb()
     .prepare(
-      `SELECT * FROM seo_competitors WHERE project_id = ?
+      `SELECT competitor.*, CASE WHEN EXISTS (${found} AND ${IN_COUNTRY}) OR NOT EXISTS (${found})
+         THEN last_analyzed_at END AS last_analyzed_at
+       FROM seo_competitors competitor WHERE project_id = ?
        ORDER BY overlap_keywords DESC, avg_position NULLS LAST, domain`,
     )
     .all(projectId)
@@ -99,7 +105,7 @@ export function refreshCompetitorSummary(id: string): void {
       `UPDATE seo_competitors SET
          (overlap_keywords, avg_position) = (
            SELECT count(competitor_position), round(avg(competitor_position), 1)
-           FROM seo_competitor_keywords WHERE competitor_id = seo_competitors.id
+           FROM seo_competitor_keywords WHERE competitor_id = seo_competitors.id AND ${IN_COUNTRY}
          ),
          last_analyzed_at = ?, updated_at = ?
        WHERE id = ?`,
@@ -117,39 +123,35 @@ export function purgeNoiseCompetitors(projectId: string): number {
   return noise.length;
 }
 
-type FoundKeyword = Omit<SeoKeywordGap, 'id' | 'tracked' | 'discoveredAt'> & { ownerEmail: string };
+type FoundKeyword = Pick<
+  SeoKeywordGap,
+  'keyword' | 'competitorPosition' | 'searchVolume' | 'difficulty' | 'cpc'
+>;
 
-export function saveCompetitorKeywords(rows: readonly FoundKeyword[]): number {
+/** All that a competitor ranks for in the project's country: what isn't among them any more goes. */
+export function saveCompetitorKeywords(
+  { id: projectId, ownerEmail, country, languageCode }: SeoProject,
+  competitorId: string,
+  rows: readonly FoundKeyword[],
+): void {
   const db = seoDb();
   const save = db.prepare(
     `INSERT INTO seo_competitor_keywords (id, competitor_id, project_id, owner_email, keyword, country,
-       language_code, competitor_position, our_position, search_volume, difficulty, cpc, discovered_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT (competitor_id, keyword, country) DO UPDATE SET
-       competitor_position = excluded.competitor_position, our_position = excluded.our_position,
-       search_volume = excluded.search_volume, difficulty = excluded.difficulty, cpc = excluded.cpc`,
+       language_code, competitor_position, search_volume, difficulty, cpc, discovered_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
   );
   const now = new Date().toISOString();
   inTransaction(db, () => {
-    for (const row of rows) {
-      save.run(
-        newId('gap'),
-        row.competitorId,
-        row.projectId,
-        row.ownerEmail,
-        row.keyword.trim().toLowerCase(),
-        row.country.toLowerCase(),
-        row.languageCode.toLowerCase(),
-        row.competitorPosition,
-        row.ourPosition,
-        row.searchVolume,
-        row.difficulty,
-        row.cpc,
-        now,
-      );
+    db.prepare('DELETE FROM seo_competitor_keywords WHERE competitor_id = ? AND country = ?').run(
+      competitorId,
+      country,
+    );
+    for (const { keyword, competitorPosition, searchVolume, difficulty, cpc } of rows) {
+      const place = [projectId, ownerEmail, keyword, country, languageCode];
+      const figures = [competitorPosition, searchVolume, difficulty, cpc];
+      save.run(newId('gap'), competitorId, ...place, ...figures, now);
     }
   });
-  return rows.length;
 }
 
 type CompetitorKeywordFilter = {
@@ -176,6 +178,7 @@ export function listCompetitorKeywords(
       `SELECT found.*, own.id IS NOT NULL AS is_tracked, own.latest_website_position AS own_position
        FROM seo_competitor_keywords found
        JOIN seo_projects project ON project.id = found.project_id
+         AND project.country = found.country
        LEFT JOIN seo_keywords own ON own.project_id = project.id AND own.keyword = found.keyword
          AND own.country = found.country AND own.device = project.device
        ${asked.sql}

@@ -69,32 +69,34 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
   const removing = useRemoveSeoCompetitor();
   const tracking = useTrackGapKeywords();
   const price = usePrice('competitor');
-  const trackingPrice = useTrackingPrice(selection.size);
   const query = useSeoGaps({
     project: project.id,
     mode,
     competitor: chosen?.id,
     minVolume: Number(minVolume) || undefined,
   });
+  // What a filter has hidden since isn't tracked.
+  const wanted = selection.intersection(new Set(query.data?.gaps.map(({ keyword }) => keyword)));
+  const trackingPrice = useTrackingPrice(wanted.size);
   const nearest = chosen ?? competitors[0];
   const isAnalyzed = (chosen ? [chosen] : competitors).some((one) => one.lastAnalyzedAt);
   return (
     <div className="ui-fill flex-1">
       <PageBar
         actions={
-          selection.size > 0 ? (
+          wanted.size > 0 ? (
             <Button
               size="sm"
               title={trackingPrice}
               isBusy={tracking.isPending}
               onClick={() =>
                 tracking.mutate(
-                  { projectId: project.id, keywords: [...selection] },
+                  { projectId: project.id, keywords: [...wanted] },
                   { onSuccess: () => setSelection(new Set()) },
                 )
               }
             >
-              Track {counted(selection.size, 'keyword')}
+              Track {counted(wanted.size, 'keyword')}
             </Button>
           ) : (
             chosen && (

@@ -16,7 +16,7 @@ export function useSeoKeywords(filter: KeywordFilter) {
   const isScanning = useLatestScan(filter.project).scan?.status === 'pending';
   return useApiQuery(routes.listKeywords, filter, {
     ...KEPT_FRESH,
-    refetchInterval: isScanning ? SCANNING_POLL_MS : false,
+    ...(isScanning && { refetchInterval: SCANNING_POLL_MS }),
     placeholderData: keepPreviousData,
   });
 }

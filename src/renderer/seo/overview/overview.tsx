@@ -97,7 +97,11 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
         <KpiTile
           label="Avg position"
           value={avgPosition === null ? '—' : formatNumber(avgPosition, 1)}
-          meta={`${counted(keywords.active, 'keyword')} tracked`}
+          meta={
+            keywords.checked < keywords.active
+              ? `${formatNumber(keywords.checked)} of ${counted(keywords.active, 'keyword')} checked so far`
+              : `${counted(keywords.active, 'keyword')} tracked`
+          }
         />
         <KpiTile
           label="Top 10"
