@@ -322,6 +322,7 @@ test('a linked owner reads of a proposed mission and of its end', async () => {
 });
 
 test('the hosted service’s bot gets its news by an address that only Telegram can use', async () => {
+  await stopPolling();
   const { botToken, botUsername } = telegram;
   const settings = { botToken, botUsername, webhookSecret: 'hook' };
   const service = vi.spyOn(config, 'telegram', 'get').mockReturnValue(settings);
