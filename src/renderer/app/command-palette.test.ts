@@ -65,6 +65,15 @@ test.each([
   ['goals', 'Co-founder settings: Goals'],
   ['api key', 'Co-founder settings: Models'],
   ['api key', 'Connections'],
+  ['disconnect', 'Connections'],
+  ['undo', 'Co-founder decisions'],
+  ['mail', 'Co-founder integrations'],
+  ['notifications', 'Co-founder integrations'],
+  ['timezone', 'Co-founder settings: General'],
+  ['export', 'Ads Intelligence'],
+  ['budget', 'Ads Intelligence'],
+  ['bad reviews', 'Reviews'],
+  ['help', 'Contact'],
 ])('who types "%s" is offered "%s" in one of the first groups', (typed, wanted) => {
   const apps = [{ id: 'tidewatch', app_name: 'Tidewatch' }];
   const offered = matchingGroups(groupsOf({ apps: apps as unknown } as Shell), typed);

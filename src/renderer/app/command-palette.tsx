@@ -69,8 +69,12 @@ const VIEW_COMMANDS: readonly ViewCommand[] = [
     options: { cofounderSection: 'chat' },
   },
   { text: 'Local Chat', search: 'local chat ollama llm', view: 'local-chat' },
-  { text: 'Reviews', search: 'reviews', view: 'reviews' },
-  { text: 'Ads Intelligence', search: 'ads intelligence', view: 'ads' },
+  { text: 'Reviews', search: 'reviews bad stars ratings reply', view: 'reviews' },
+  {
+    text: 'Ads Intelligence',
+    search: 'ads intelligence campaigns budgets spend export csv',
+    view: 'ads',
+  },
   { text: 'Local Data', search: 'local data', view: 'local-data' },
   { text: 'App Intelligence', search: 'app intelligence', view: 'intelligence' },
   {

@@ -83,6 +83,7 @@ export function MainWindow({ userId }: { userId: string }) {
                   <main
                     ref={page}
                     tabIndex={-1}
+                    data-page
                     // What the keyboard reaches isn't covered by the tabs that stay.
                     className="min-h-0 flex-1 scroll-pt-24 overflow-y-auto outline-none"
                   >
@@ -96,6 +97,7 @@ export function MainWindow({ userId }: { userId: string }) {
             <section
               ref={settings}
               tabIndex={-1}
+              data-page
               aria-label="Settings"
               className="h-full outline-none"
             >

@@ -95,7 +95,7 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'decisions',
     label: 'Decisions',
-    search: 'history approved declined',
+    search: 'history approved declined undo',
     icon: History,
     page: () => <DecisionsPage />,
   },
@@ -150,7 +150,7 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'integrations',
     label: 'Integrations',
-    search: 'slack linear github notion telegram email',
+    search: 'slack linear github notion telegram email mail inbox notifications disconnect',
     icon: Plug,
     page: () => <CofounderIntegrationsPage />,
     detail: {

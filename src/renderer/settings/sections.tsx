@@ -119,7 +119,7 @@ export const settingsGroups: readonly SettingsGroup[] = [
         id: 'connections',
         label: 'Connections',
         icon: KeyRound,
-        search: `api keys accounts ${PROVIDERS} issuer vendor number service account reports bucket`,
+        search: `api keys accounts ${PROVIDERS} issuer vendor number service account reports bucket disconnect remove`,
         panel: ({ shell, overview }) => (
           <ConnectionsPanel
             overview={overview}
@@ -224,7 +224,7 @@ export const settingsGroups: readonly SettingsGroup[] = [
         id: 'contact',
         label: 'Contact',
         icon: Mail,
-        search: 'email support feedback bug question',
+        search: 'email support help feedback bug question',
         panel: () => <ContactSettings />,
       },
       {

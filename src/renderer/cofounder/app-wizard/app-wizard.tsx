@@ -11,6 +11,7 @@ import { useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { useReturnFocus } from '#renderer/ui/overlays/focus.tsx';
 import { Badge, Progress } from '#renderer/ui/states.tsx';
 import { HOME_NAV, useCofounderNav } from '../navigation.tsx';
 import { ResultStep } from './result-step.tsx';
@@ -18,32 +19,37 @@ import { type PickedApp, pickedApp, type SetUpApp, useSetup } from './use-setup.
 
 const TOTAL_STEPS = 3;
 
-export const AppWizardOverlay = ({ onClose }: { onClose: () => void }) => (
-  <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
-    <Dialog.Portal>
-      <Dialog.Content
-        aria-describedby={undefined}
-        aria-labelledby={undefined}
-        aria-label="Launchmate setup wizard"
-        className="fixed inset-0 z-50 flex flex-col bg-window transition-opacity duration-200 outline-none starting:opacity-0"
-      >
-        <header className="flex h-12 shrink-0 items-center justify-between border-b border-border pr-3 pl-6">
-          <Dialog.Title className="text-title">App Wizard</Dialog.Title>
-          <Dialog.Close asChild>
-            <Button variant="ghost" size="icon-sm" aria-label="Close">
-              <X aria-hidden />
-            </Button>
-          </Dialog.Close>
-        </header>
-        <div className="min-h-0 flex-1 overflow-y-auto">
-          <div className="mx-auto grid max-w-xl gap-6 px-6 py-12">
-            <WizardFlow onClose={onClose} />
+export function AppWizardOverlay({ onClose }: { onClose: () => void }) {
+  const { opener, onCloseAutoFocus } = useReturnFocus();
+  return (
+    <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <Dialog.Portal>
+        <Dialog.Content
+          onCloseAutoFocus={onCloseAutoFocus}
+          aria-describedby={undefined}
+          aria-labelledby={undefined}
+          aria-label="Launchmate setup wizard"
+          className="fixed inset-0 z-50 flex flex-col bg-window transition-opacity duration-200 outline-none starting:opacity-0"
+        >
+          {opener}
+          <header className="flex h-12 shrink-0 items-center justify-between border-b border-border pr-3 pl-6">
+            <Dialog.Title className="text-title">App Wizard</Dialog.Title>
+            <Dialog.Close asChild>
+              <Button variant="ghost" size="icon-sm" aria-label="Close">
+                <X aria-hidden />
+              </Button>
+            </Dialog.Close>
+          </header>
+          <div className="min-h-0 flex-1 overflow-y-auto">
+            <div className="mx-auto grid max-w-xl gap-6 px-6 py-12">
+              <WizardFlow onClose={onClose} />
+            </div>
           </div>
-        </div>
-      </Dialog.Content>
-    </Dialog.Portal>
-  </Dialog.Root>
-);
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
 
 function WizardFlow({ onClose }: { onClose: () => void }) {
   const { navigate } = useCofounderNav();
@@ -172,7 +178,7 @@ function ConfirmStep({ app, busy, error, onBack, onConfirm }: ConfirmStepProps) 
       </Panel>
       <Failure error={error} />
       <footer className="flex gap-2">
-        <Button isBusy={busy} onClick={onConfirm}>
+        <Button autoFocus isBusy={busy} onClick={onConfirm}>
           {busy ? 'Setting up…' : 'Set up my co-founder'}
         </Button>
         <Button variant="ghost" disabled={busy} onClick={onBack}>

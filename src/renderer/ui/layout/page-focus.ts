@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
 /** On a page within another one, which then has the focus in its place. */
-export const INNER_PAGE = { 'data-inner-page': '', tabIndex: -1 };
+export const INNER_PAGE = { 'data-inner-page': '', 'data-page': '', tabIndex: -1 };
 
 /**
  * Who has gone to another page goes on in it by keyboard, not where the link stood. `page` is focusable,

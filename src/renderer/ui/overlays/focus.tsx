@@ -36,7 +36,7 @@ if (typeof window !== 'undefined') {
 export function useReturnFocus() {
   const remembered = useRef<HTMLElement | null>(null);
   const onCloseAutoFocus = (event: Event) => {
-    const target = remembered.current && stillThere(remembered.current);
+    const target = (remembered.current && stillThere(remembered.current)) ?? innermostPage();
     remembered.current = null;
     // What closed the surface may have led to another page, which has the focus by now.
     const isTaken = document.activeElement !== document.body;
@@ -62,5 +62,12 @@ function whoOpened(element: HTMLElement): HTMLElement {
   return trigger ? whoOpened(trigger) : element;
 }
 
+/** Behind the settings the other pages stay, but nobody sees them. */
 const stillThere = (element: HTMLElement) =>
-  element.isConnected && element !== document.body ? element : null;
+  element !== document.body && element.checkVisibility() ? element : null;
+
+/** Where the keyboard goes on when whatever opened the surface is gone. */
+function innermostPage(): HTMLElement | null {
+  const pages = document.querySelectorAll<HTMLElement>('[data-page]');
+  return [...pages].findLast((page) => page.checkVisibility()) ?? null;
+}

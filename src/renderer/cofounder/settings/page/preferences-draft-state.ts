@@ -1,7 +1,9 @@
 /** The settings that the owner edits, until they are saved together. */
 
-import { useState } from 'react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
 import type { ApiPreferences } from '#common/cofounder-preferences.ts';
+import { useSession } from '#renderer/data/session.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { usePreferences, useUpdatePreferences } from '../../data/preferences.ts';
@@ -22,13 +24,33 @@ const storedDraft = (stored: ApiPreferences | null) =>
 
 type Edits = Partial<PreferencesPatch>;
 
+/** They wait here while their owner looks at another page. */
+const useKept = create<{ ownerEmail: string | null; edits: Edits }>(() => ({
+  ownerEmail: null,
+  edits: {},
+}));
+const NO_EDITS: Edits = {};
+
+function useEdits() {
+  const { ownerEmail } = useSession();
+  const kept = useKept();
+  const setEdits = (change: (now: Edits) => Edits) =>
+    useKept.setState((now) => ({
+      ownerEmail,
+      edits: change(now.ownerEmail === ownerEmail ? now.edits : NO_EDITS),
+    }));
+  return [kept.ownerEmail === ownerEmail ? kept.edits : NO_EDITS, setEdits] as const;
+}
+
 export function usePreferencesDraft() {
   const preferences = usePreferences();
   const { data: stored, isPending, isFetching, refetch } = preferences;
   // The chat, Telegram and other screens change settings too, so only the owner's own edits are kept here.
-  const [edits, setEdits] = useState<Edits>({});
+  const [edits, setEdits] = useEdits();
   // Loading anew means another co-founder with settings of its own; a mere refresh keeps the edits.
-  if (isPending && Object.keys(edits).length > 0) setEdits({});
+  useEffect(() => {
+    if (isPending) useKept.setState({ edits: NO_EDITS });
+  }, [isPending]);
   const draft = stored === undefined ? null : { ...storedDraft(stored), ...edits };
 
   const update = useUpdatePreferences();

@@ -39,7 +39,7 @@ export const SETTINGS_TABS: readonly SettingsTab[] = [
   {
     id: 'general',
     label: 'General',
-    search: 'language persona instructions',
+    search: 'language persona instructions timezone',
     content: ({ preferences }) => <PreferencesTab preferences={preferences} content={GeneralTab} />,
     isDraft: true,
   },
@@ -64,7 +64,7 @@ export const SETTINGS_TABS: readonly SettingsTab[] = [
   {
     id: 'briefings',
     label: 'Briefings',
-    search: 'schedule morning time topics slack',
+    search: 'schedule morning time hour topics slack mail',
     content: ({ preferences }) => (
       <PreferencesTab preferences={preferences} content={BriefingsTab} />
     ),
