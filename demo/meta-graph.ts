@@ -127,7 +127,8 @@ export async function startMetaGraph(company: Company): Promise<MetaGraphService
     const { account, campaigns } = find(accounts, c.req.param('id'));
     const edge = EDGES[c.req.param('edge')];
     if (!edge) throw new GraphError(100, `Unknown path components: /${c.req.param('edge')}`);
-    return list(c, edge({ company, account, campaigns }));
+    const present = campaigns.filter(({ status }) => status !== 'DELETED');
+    return list(c, edge({ company, account, campaigns: present }));
   });
   graph.post('/:id/:edge', async (c) => {
     const { account } = find(accounts, c.req.param('id'));

@@ -18,6 +18,7 @@ export type InsightsQuery = {
   date_preset?: string;
   time_increment?: string;
   breakdowns?: string;
+  filtering?: string;
 };
 
 type Row = Record<string, unknown>;
@@ -37,7 +38,9 @@ export function insightRows(
   const isDaily = query.time_increment === '1';
   const periods = isDaily ? daysBetween(since, until).map((day) => [day, day]) : [[since, until]];
   const fields = (query.fields ?? 'account_id,impressions,spend').split(',');
-  return entitiesOf(account, campaigns, query.level ?? 'account').flatMap(({ names, parts }) =>
+  const level = query.level ?? 'account';
+  const isAsked = stateFilter(level, query.filtering);
+  return entitiesOf(account, campaigns.filter(isAsked), level).flatMap(({ names, parts }) =>
     periods.flatMap(([from = '', to = '']) => {
       const days = parts.map(({ campaign, ads }) =>
         deliveryOf(company, account, campaign, ads, [from, to]),
@@ -48,6 +51,14 @@ export function insightRows(
       return [pick(whole, [...fields, 'date_start', 'date_stop'])];
     }),
   );
+}
+
+/** Deleted campaigns are told only where they are asked for, though sums of the account hold them. */
+function stateFilter(level: string, filtering = '[]'): (campaign: SocialCampaign) => boolean {
+  const filters: { field: string; operator: string; value: string[] }[] = JSON.parse(filtering);
+  const states = filters.find(({ field }) => field === `${level}.effective_status`)?.value;
+  return ({ status }) =>
+    level === 'account' || (states ? states.includes(status) : status !== 'DELETED');
 }
 
 function rangeOf({ time_range, date_preset = 'last_30d' }: InsightsQuery) {

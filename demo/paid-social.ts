@@ -5,7 +5,7 @@ import { sumOf } from '#common/figures.ts';
 import { type Company, type CompanyApp, usdRate } from './company.ts';
 import { between, count } from './noise.ts';
 
-type SocialStatus = 'ACTIVE' | 'PAUSED';
+type SocialStatus = 'ACTIVE' | 'PAUSED' | 'DELETED';
 
 export type SocialAd = { id: string; name: string; status: SocialStatus };
 export type SocialAdGroup = SocialAd & { ads: SocialAd[] };

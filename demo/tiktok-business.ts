@@ -148,7 +148,8 @@ export async function startTikTokBusiness(
     api.get(`/${path}/get/`, (c) => {
       const { filtering = '{}' } = c.req.query();
       const filters = Object.entries(JSON.parse(filtering) as Record<string, string[]>);
-      const items = list(askedIn(c).campaigns).filter((item) =>
+      const present = askedIn(c).campaigns.filter(({ status }) => status !== 'DELETED');
+      const items = list(present).filter((item) =>
         filters.every(([name, ids]) => ids.includes(String(item[name.replace(/s$/, '')]))),
       );
       return answer(c, page(c, items));
@@ -308,9 +309,19 @@ const LISTS: Readonly<Record<string, (campaigns: readonly SocialCampaign[]) => W
 
 // Reports
 
-type Entity = { id: string; parts: { campaign: SocialCampaign; ads: SocialAd[] }[] };
+type Entity = {
+  id: string;
+  names?: Wanted;
+  parts: { campaign: SocialCampaign; ads: SocialAd[] }[];
+};
 
 const adsOf = (campaign: SocialCampaign) => campaign.groups.flatMap(({ ads }) => ads);
+
+const namesOf = ({ campaign, group }: Placed) => ({
+  campaign_id: campaign.id,
+  campaign_name: campaign.name,
+  adgroup_name: group.name,
+});
 
 const ENTITIES: Readonly<
   Record<string, { dimension: string; of: (advertiser: SocialAccount) => Entity[] }>
@@ -326,6 +337,7 @@ const ENTITIES: Readonly<
     of: ({ campaigns }) =>
       campaigns.map((campaign) => ({
         id: campaign.id,
+        names: { campaign_name: campaign.name },
         parts: [{ campaign, ads: adsOf(campaign) }],
       })),
   },
@@ -334,6 +346,7 @@ const ENTITIES: Readonly<
     of: ({ campaigns }) =>
       groupsOf(campaigns).map(({ campaign, group }) => ({
         id: group.id,
+        names: namesOf({ campaign, group }),
         parts: [{ campaign, ads: group.ads }],
       })),
   },
@@ -341,7 +354,11 @@ const ENTITIES: Readonly<
     dimension: 'ad_id',
     of: ({ campaigns }) =>
       groupsOf(campaigns).flatMap(({ campaign, group }) =>
-        group.ads.map((ad) => ({ id: ad.id, parts: [{ campaign, ads: [ad] }] })),
+        group.ads.map((ad) => ({
+          id: ad.id,
+          names: { ...namesOf({ campaign, group }), adgroup_id: group.id, ad_name: ad.name },
+          parts: [{ campaign, ads: [ad] }],
+        })),
       ),
   },
 };
@@ -365,14 +382,16 @@ function reportRows(
   if (days.length > most) throw new Refusal(40002, `The time span can not exceed ${most} days.`);
 
   const periods = isDaily ? days.map((day) => [day, day] as const) : [[from, to] as const];
-  return level.of(advertiser).flatMap(({ id, parts }) =>
+  const hasDeleted = data_level === 'AUCTION_ADVERTISER' || asked.filtering?.includes('STATUS_ALL');
+  const campaigns = advertiser.campaigns.filter(({ status }) => hasDeleted || status !== 'DELETED');
+  return level.of({ ...advertiser, campaigns }).flatMap(({ id, names, parts }) =>
     periods.flatMap((period) => {
       const found = parts.map(({ campaign, ads }) =>
         deliveryOf(company, advertiser, campaign, ads, period),
       );
       const sum = (member: keyof SocialDay) => found.reduce((all, day) => all + day[member], 0);
       if (sum('impressions') === 0) return [];
-      const figures = metricsOf(sum);
+      const figures: Wanted = { ...metricsOf(sum), ...names };
       const unknown = metrics.find((metric) => !Object.hasOwn(figures, metric));
       if (unknown) throw new Refusal(40002, `Invalid metric fields: ['${unknown}']`);
       return {

@@ -209,6 +209,22 @@ test('what TikTok cost in 90 days is the sum of all 1,200 campaigns', async () =
   expect(campaigns[3]).toMatchObject({ status: 'PAUSED', budget: 70 });
 });
 
+test('a deleted campaign has cost its money all the same', async () => {
+  const [onMeta] = promoting(dollars);
+  const [onTikTok] = tiktok.advertiser.campaigns;
+  if (!onMeta || !onTikTok) throw new Error('there are no campaigns');
+  const spent = async () => {
+    const period = { appId: 'all', days: 7 };
+    const { adAccounts } = await call('meta_ads_performance', period);
+    const { totals, rows } = await call('tiktok_ads_performance', { days: 7 });
+    return [adAccounts[0].totals.spend, totals.spend, rows.map(({ name }: SocialCampaign) => name)];
+  };
+  const before = await spent();
+  for (const campaign of [onMeta, onTikTok]) campaign.status = 'DELETED';
+  expect(await spent()).toEqual(before);
+  for (const campaign of [onMeta, onTikTok]) campaign.status = 'ACTIVE';
+});
+
 test('briefings read what each network cost, and what no sum may hold', async () => {
   const text = formatAdNetworkSummaries(await collectMetaAdsSummaries(context));
   expect(text).toMatch(

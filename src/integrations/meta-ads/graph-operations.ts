@@ -149,6 +149,23 @@ export const META_INSIGHT_FIELDS = [
   ...['cost_per_action_type', 'date_start', 'date_stop'],
 ].join();
 
+const LIVE_OR_NOT = ['ACTIVE', 'PAUSED', 'ARCHIVED', 'DELETED', 'IN_PROCESS', 'WITH_ISSUES'];
+const STATES: Readonly<Record<string, readonly string[]>> = {
+  campaign: LIVE_OR_NOT,
+  adset: [...LIVE_OR_NOT, 'CAMPAIGN_PAUSED'],
+  ad: [
+    ...[...LIVE_OR_NOT, 'CAMPAIGN_PAUSED', 'ADSET_PAUSED', 'DISAPPROVED', 'PREAPPROVED'],
+    ...['PENDING_REVIEW', 'PENDING_BILLING_INFO'],
+  ],
+};
+
+/** What was deleted since has cost its money all the same. Meta leaves it out unless it is asked for. */
+const inAnyState = (level: string) => {
+  const value = STATES[level];
+  const filter = { field: `${level}.effective_status`, operator: 'IN', value };
+  return value && JSON.stringify([filter]);
+};
+
 export async function getMetaInsights(
   token: MetaAdsToken,
   targetType: MetaTargetType,
@@ -162,7 +179,8 @@ export async function getMetaInsights(
   const { level, timeIncrement, breakdowns, ...page } = options;
   const target = targetType === 'ad_account' ? accountPath(targetId) : objectPath(targetId);
   const range = since && until ? { time_range: { since, until } } : { date_preset: datePreset };
-  const query = { fields, ...range, level, time_increment: timeIncrement, breakdowns };
+  const filtering = level && inAnyState(level);
+  const query = { fields, ...range, level, filtering, time_increment: timeIncrement, breakdowns };
   return readPage(token, `${target}/insights`, query, page);
 }
 

@@ -290,6 +290,8 @@ export const DEFAULT_REPORT_METRICS: readonly string[] = [
 type TikTokReportOptions = TikTokPageOptions & {
   reportType?: string;
   dataLevel?: TikTokDataLevel;
+  /** Deleted campaigns and ads are left out unless it asks for them. */
+  filtering?: readonly LooseRecord[] | undefined;
   /** With `stat_time_day` among them a report covers 30 days at most, else 365. */
   dimensions?: readonly string[];
   metrics?: readonly string[] | undefined;
@@ -313,6 +315,7 @@ export function getTikTokIntegratedReport(
     metrics: metrics.length > 0 ? metrics : DEFAULT_REPORT_METRICS,
     start_date: startDate,
     end_date: endDate,
+    filtering: options.filtering,
     ...pageQuery(options),
   };
   return tiktokFetch(accessToken, '/report/integrated/get/', { query });

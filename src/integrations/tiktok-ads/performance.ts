@@ -67,16 +67,29 @@ const METRICS = ['spend', 'impressions', 'clicks', 'conversion', 'real_time_conv
 
 type Level = {
   dataLevel: TikTokDataLevel;
+  /** Lists leave out what was deleted since; reports know what it was called. */
+  names: readonly string[];
   list?: typeof listTikTokCampaigns;
   /** What its own members begin with. */
   prefix: string;
 };
 
+const GROUP_NAMES = ['campaign_id', 'campaign_name', 'adgroup_name'];
+
 const LEVELS: Readonly<Record<TikTokLevel, Level>> = {
-  advertiser: { dataLevel: 'AUCTION_ADVERTISER', prefix: 'advertiser' },
-  campaign: { dataLevel: 'AUCTION_CAMPAIGN', prefix: 'campaign', list: listTikTokCampaigns },
-  adgroup: { dataLevel: 'AUCTION_ADGROUP', prefix: 'adgroup', list: listTikTokAdGroups },
-  ad: { dataLevel: 'AUCTION_AD', prefix: 'ad', list: listTikTokAds },
+  advertiser: { dataLevel: 'AUCTION_ADVERTISER', prefix: 'advertiser', names: [] },
+  campaign: {
+    ...{ dataLevel: 'AUCTION_CAMPAIGN', prefix: 'campaign', list: listTikTokCampaigns },
+    names: ['campaign_name'],
+  },
+  adgroup: {
+    ...{ dataLevel: 'AUCTION_ADGROUP', prefix: 'adgroup', list: listTikTokAdGroups },
+    names: GROUP_NAMES,
+  },
+  ad: {
+    ...{ dataLevel: 'AUCTION_AD', prefix: 'ad', list: listTikTokAds },
+    names: [...GROUP_NAMES, 'adgroup_id', 'ad_name'],
+  },
 };
 
 export async function getTikTokAdsPerformance(
@@ -137,13 +150,20 @@ function readReport(
   level: TikTokLevel,
   { from, to }: DayWindow,
 ): Promise<LooseRecord[]> {
-  const { dataLevel } = LEVELS[level];
+  const { dataLevel, prefix, names } = LEVELS[level];
+  const inAnyState = {
+    field_name: `${prefix}_status`,
+    filter_type: 'IN',
+    filter_value: JSON.stringify(['STATUS_ALL']),
+  };
   return readAllTikTokPages((page) =>
     getTikTokIntegratedReport(token, advertiserId, {
       dataLevel,
       // By day a campaign would stand there once a day, and 30 days would be the most.
       dimensions: [DIMENSION_BY_LEVEL[dataLevel]],
-      metrics: METRICS,
+      metrics: [...METRICS, ...names],
+      // What was deleted since has cost its money all the same.
+      filtering: level === 'advertiser' ? undefined : [inAnyState],
       startDate: from,
       endDate: to,
       ...page,
@@ -186,7 +206,7 @@ function rowToPerformance(
   const id = pickString([dimensions, row], [`${prefix}_id`, 'advertiser_id']);
   if (!id) return [];
   const entity = entities.get(id);
-  const text = (...keys: string[]) => pickString([dimensions, row, entity], keys) ?? null;
+  const text = (...keys: string[]) => pickString([dimensions, row, entity, metrics], keys) ?? null;
   const count = (key: string) => pickNullableNumber([metrics], [key]) ?? 0;
   const name = text(`${prefix}_name`, 'name') ?? id;
   const isCampaign = level === 'campaign';
