@@ -48,7 +48,7 @@ function reportFrom(findings: string): LooseRecord {
     Array.from(findings.matchAll(new RegExp(`^- ${type} (on .+)$`, 'gm')), ([, told = '']) => told);
   const [release] = of('release');
   const reviews = of('review');
-  const [review] = reviews;
+  const review = reviews.at(-1);
   const isKnown = release !== undefined && review !== undefined;
   const summary = isKnown
     ? 'The newest version drives people away.'

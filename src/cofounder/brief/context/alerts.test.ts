@@ -94,6 +94,8 @@ test('on a day without new figures what is urgent stays first, as something that
   expect(headlines.map((written) => headlineWith(alerts, written))).toEqual(
     headlines.map(() => 'App Store downloads are still down 55%'),
   );
+  const german = 'Das Update stürzt ab, und die Downloads haben sich halbiert';
+  expect(headlineWith(alerts, german, 'de')).toBe(german);
   const ordinary = alertsOf({ ...calm, unchangedSince: 'yesterday' });
   expect(headlineWith(ordinary, 'App Store downloads are down 12%')).toBe(
     'No new figures since yesterday',

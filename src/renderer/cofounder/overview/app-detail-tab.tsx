@@ -24,6 +24,7 @@ import {
 import { Delta, Skeleton } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { AppWizard } from '../app-wizard/lazy-wizard.tsx';
+import { appsById } from '../briefings/briefing-entry.tsx';
 import { BriefingsView } from '../briefings/briefings-view.tsx';
 import { HealthStrip } from '../briefings/figures.tsx';
 import { usePreferences } from '../data/preferences.ts';
@@ -39,6 +40,7 @@ import {
 import { AnalysisProgress, RunAnalysis } from '../runs/run-analysis.tsx';
 import { useAnalysis } from '../runs/use-analysis.ts';
 import { PausedBanner, SetupBanner } from './setup-banners.tsx';
+import { UrgentAlerts, urgentOf } from './urgent-alerts.tsx';
 
 const BRIEFINGS = 5;
 const HIGHLIGHTS = 3;
@@ -60,6 +62,8 @@ function TabContent({ app }: { app: UserApp }) {
   const reports = useReports({ appId, limit: BRIEFINGS });
   const pending = usePendingActions({ appId });
   const newestId = reports.data?.reports[0]?.id ?? null;
+  const urgent = urgentOf(reports.data?.reports ?? [], new Date());
+  const known = appsById([app]);
   const newest = useReport(newestId);
   // They come together, so that none of them pushes the others down.
   const isLoading =
@@ -73,8 +77,9 @@ function TabContent({ app }: { app: UserApp }) {
     <div className="grid content-start gap-6">
       {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
-      <AnalysisProgress analysis={analysis} apps={new Map([[appId, app]])} />
+      <AnalysisProgress analysis={analysis} apps={known} />
       {isLoading && <Skeleton className="h-24" />}
+      {!isLoading && urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
       {!isLoading && newest.data && <HealthStrip health={newest.data.report.health} />}
       {!isLoading && !pending.isEmpty && (
         <DashboardSection title="Waiting for you">

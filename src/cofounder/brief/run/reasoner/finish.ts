@@ -38,7 +38,7 @@ export async function finishReport(
   const isRevenueExcluded = topics.includes('revenue');
   return {
     ...onTopic,
-    headline: headlineWith(alerts, onTopic.headline),
+    headline: headlineWith(alerts, onTopic.headline, preferences.briefingLanguage),
     alerts: alerts.map(({ title, detail, isUrgent }) => ({ title, detail, isUrgent })),
     briefingMarkdown:
       briefingMarkdown &&

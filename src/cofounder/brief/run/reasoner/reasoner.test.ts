@@ -33,6 +33,7 @@ const preferences: ReasonInput['preferences'] = {
   analysisDepth: 'quick',
   enabledIntegrations: [],
   briefingExcludeTopics: [],
+  briefingLanguage: 'auto',
   timezone: 'Europe/Lisbon',
 };
 const storeMetrics: AscMetricsSummary = {

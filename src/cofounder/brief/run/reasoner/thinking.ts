@@ -27,7 +27,11 @@ export type ReasonInput = FailedRun & {
   cadence: Cadence;
   preferences: Pick<
     CofounderPreferences,
-    'analysisDepth' | 'enabledIntegrations' | 'briefingExcludeTopics' | 'timezone'
+    | 'analysisDepth'
+    | 'enabledIntegrations'
+    | 'briefingExcludeTopics'
+    | 'briefingLanguage'
+    | 'timezone'
   >;
   /** The integrations that are, whether or not actions go through them. */
   connected: readonly string[];

@@ -3,15 +3,14 @@
 import { assistantsIn } from '#common/ai-visibility.ts';
 import { AGENTS_MD_PATH } from '#common/api/documents.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
-import { counted } from '#common/counted.ts';
 import type {
   Retention,
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
+import { spanInWords } from '#common/day-span.ts';
 import { per } from '#common/per.ts';
 import { platformLabel } from '#common/store-platform.ts';
-import { DAY_MS } from '#common/times.ts';
 import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts';
 import { formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { formatLocalizationSignal } from '#integrations/growth/localization/signal-text.ts';
@@ -362,10 +361,10 @@ async function describeContinuity({ app, memory: { lastBriefing } }: Known): Pro
 
 /** The refs let code tell which of the lines that ask for the owner are backed by an action. */
 function describeQueue({ queue }: Recalled): string {
-  const days = (since: string) => Math.floor((Date.now() - Date.parse(since)) / DAY_MS);
+  const dayOf = (time: string) => spanInWords({ from: time, to: time });
   const lines = waitingActions(queue).map(
     ({ displayTitle, createdAt }, place) =>
-      `- ${queueRef(place)} ${displayTitle}, waiting for ${counted(days(createdAt), 'day')}`,
+      `- ${queueRef(place)} ${displayTitle}, waiting since ${dayOf(createdAt)}`,
   );
   return section(
     'Unaddressed Actions',

@@ -175,7 +175,7 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   models.conversations.length = 0;
   await client.from('cofounder_runs').delete().eq('status', 'completed');
   await run();
-  expect(models.conversations[0]?.question).toContain('- [Q1] Fix the alarm, waiting for 0 days');
+  expect(models.conversations[0]?.question).toContain('- [Q1] Fix the alarm, waiting since ');
   expect((await client.from('cofounder_actions').select('id')).data).toHaveLength(1);
 });
 
