@@ -22,6 +22,7 @@ import { appTitle } from '#renderer/data/user-apps.ts';
 import { seoTabs } from '#renderer/seo/workspace/tabs.ts';
 import { settingsNavItems } from '#renderer/settings/sections.tsx';
 import { useTerminalStore } from '#renderer/terminal/store.ts';
+import { SHORT_LIST } from '#renderer/ui/findable.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
   CommandDialog,
@@ -113,6 +114,8 @@ export function groupsOf(shell: Shell): Group[] {
   const groups: Group[] = [
     {
       heading: 'Your Apps',
+      // All of many would stand before every page.
+      most: shell.apps.length > SHORT_LIST ? SHORT_LIST : undefined,
       entries: hasView('app')
         ? shell.apps.map((app) => ({
             key: app.id,

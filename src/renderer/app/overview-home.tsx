@@ -25,6 +25,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { countRoutes, hasRoutes } from '#renderer/settings/routes.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { findable } from '#renderer/ui/findable.ts';
 import { formatBytes, formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
@@ -155,7 +156,7 @@ function YourApps({ apps, allApps, appsQuery, onSelectApp }: AppsProps) {
             cell: (app) => storesOfProduct(app, allApps),
           },
         ]}
-        rows={apps}
+        rows={findable(apps, appTitle)}
         keyOf={(app) => app.id}
         onOpen={onSelectApp && ((app) => onSelectApp(app.id))}
       />

@@ -11,6 +11,7 @@ import { type StoreHit, StoreHitRow, storeIdOf } from '#renderer/data/store-hits
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { findable } from '#renderer/ui/findable.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -179,7 +180,7 @@ function OwnApps({ apps, platform, onOpenApp }: ListProps & Pick<ExplorerProps, 
   return (
     <DashboardSection title="Your apps">
       <ul className="flex flex-wrap gap-2">
-        {listed.map(({ app, id }) => (
+        {findable(listed, ({ app }) => appTitle(app)).map(({ app, id }) => (
           <li key={app.id}>
             <Button variant="outline" onClick={() => onOpenApp(id)}>
               {app.app_icon_url && (

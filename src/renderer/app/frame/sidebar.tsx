@@ -16,6 +16,7 @@ import { TERMINAL_KEYS } from '#renderer/terminal/keys.ts';
 import { useTerminalStore } from '#renderer/terminal/store.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { findable } from '#renderer/ui/findable.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
@@ -203,7 +204,7 @@ function AppTiles({
         isCollapsed ? 'max-h-58 justify-items-center' : 'max-h-64 min-h-12 grid-cols-5',
       )}
     >
-      {shell.apps.map((app) => {
+      {findable(shell.apps, appTitle).map((app) => {
         const label = appTitle(app);
         const isActive = openId === app.id;
         return (

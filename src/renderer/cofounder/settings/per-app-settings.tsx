@@ -5,6 +5,7 @@ import { APPS_FOR_DIGEST } from '#common/cofounder-preferences.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import {
+  getUserAppLabel,
   type UserApp,
   useLiveApps,
   useSetCofounderEnabled,
@@ -12,6 +13,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { findable } from '#renderer/ui/findable.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 
@@ -44,7 +46,7 @@ export function AppsSubsection() {
                 briefing.
               </p>
             )}
-            {apps.map((app) => (
+            {findable(apps, getUserAppLabel).map((app) => (
               <AppRow key={app.id} app={app} userId={userId ?? ''} isCombined={isCombined} />
             ))}
           </>

@@ -12,6 +12,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
+import { findable } from '#renderer/ui/findable.ts';
 import { AppIconThumb } from '#renderer/ui/states.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 
@@ -81,7 +82,7 @@ export function AppScopePicker({ apps, scope, onChange, disabled }: AppScopePick
       )}
       {scope && apps.length > 0 && (
         <ul className="max-h-60 w-full overflow-y-auto rounded-control border border-border py-1">
-          {apps.map((app) => (
+          {findable(apps, ({ name }) => name).map((app) => (
             <li key={app.id}>
               <label
                 htmlFor={`${id}${app.id}`}

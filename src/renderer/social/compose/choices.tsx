@@ -6,8 +6,9 @@ import type { SocialAccount } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { platformLabel } from '#common/store-platform.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
-import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
+import { getUserAppLabel, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { findable } from '#renderer/ui/findable.ts';
 import { Badge } from '#renderer/ui/states.tsx';
 import { SocialReconnectButton } from '../account-connection/reconnect-button.tsx';
 import { accountName, accountNeedsReconnect } from '../api/accounts.ts';
@@ -87,7 +88,7 @@ type AppChoicesProps = {
 export function AppChoices({ apps, linkedAppId, onChange }: AppChoicesProps) {
   return (
     <ul>
-      {apps.map((app) => (
+      {findable(apps, getUserAppLabel).map((app) => (
         <li key={app.id}>
           <ToggleRow
             mark={<AppMark app={app} className="size-7 rounded-control text-caption" />}

@@ -3,6 +3,7 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { type ComponentProps, type ReactElement, type ReactNode, useState } from 'react';
 import { cx } from '../cx.ts';
+import { findable, SHORT_LIST } from '../findable.ts';
 import {
   Command,
   CommandEmpty,
@@ -39,9 +40,6 @@ type PickerProps = {
   children: ReactElement;
 };
 
-/** As many as are in sight at once. */
-const SHORT = 10;
-
 export function Picker({ name, first, choices, value, onChoose, align, children }: PickerProps) {
   const [isOpen, setIsOpen] = useState(false);
   const itemOf = ({ value: own, label, icon, note }: PickerChoice) => (
@@ -72,7 +70,7 @@ export function Picker({ name, first, choices, value, onChoose, align, children 
       >
         <Command label={name} filter={qualityOf} defaultValue={value ?? undefined}>
           {/* Typing narrows a short list, too. */}
-          <div className={cx(choices.length <= SHORT && 'sr-only')}>
+          <div className={cx(choices.length <= SHORT_LIST && 'sr-only')}>
             <CommandInput autoFocus placeholder="Search…" />
           </div>
           <CommandList>
@@ -80,7 +78,7 @@ export function Picker({ name, first, choices, value, onChoose, align, children 
             {first && itemOf(first)}
             {[...groups].map(([heading, members]) => (
               <CommandGroup key={heading} heading={heading || undefined}>
-                {byName(members).map(itemOf)}
+                {findable(members, ({ label }) => label).map(itemOf)}
               </CommandGroup>
             ))}
           </CommandList>
@@ -89,11 +87,6 @@ export function Picker({ name, first, choices, value, onChoose, align, children 
     </Popover>
   );
 }
-
-const byName = (choices: readonly PickerChoice[]) =>
-  choices.length > SHORT
-    ? choices.toSorted((one, other) => one.label.localeCompare(other.label))
-    : choices;
 
 /** Names that begin with what was typed come first. */
 function qualityOf(_value: string, typed: string, [label = '']: string[] = []): number {
