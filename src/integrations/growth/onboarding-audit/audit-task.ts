@@ -2,7 +2,9 @@
 
 import { z } from 'zod';
 import type { AsoAudit } from '#common/aso-audit.ts';
+import { APPS_FOR_DIGEST } from '#common/cofounder-preferences.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { dedupeUserAppsByProduct } from '#common/products.ts';
 import { createLogger } from '#node/logger.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { isSent } from '#server/email/message.ts';
@@ -63,7 +65,11 @@ export async function runOnboardingAudit(payload: JobPayload): Promise<Onboardin
   const reportSaved = await optional(`the saved audit of ${appId}`, false, saving);
   // A product in both stores has two audits.
   const appName = `${audit.app.title}${platform === 'google' ? ' on Google Play' : ''}`;
-  const emailSent = await tellOwner(ownerEmail, appName, audit, found?.opportunities ?? []);
+  // Whoever adds many apps finds the audits with them, in place of as many mails.
+  const isOneOfMany =
+    dedupeUserAppsByProduct(await loadOwnerApps(ownerEmail)).length >= APPS_FOR_DIGEST;
+  const emailSent =
+    !isOneOfMany && (await tellOwner(ownerEmail, appName, audit, found?.opportunities ?? []));
   return { appId, audited: true, reportSaved, emailSent };
 }
 
