@@ -46,6 +46,8 @@ export function usePendingActions(
   const actions = seen.filter(isShown).map((action) => proposalOf(action, apps));
   return {
     actions,
+    /** With those behind the limit. */
+    total: data?.total ?? 0,
     isPending: query.isPending,
     /** What can't be read isn't taken for nothing. */
     isEmpty: actions.length === 0 && loadError === null,

@@ -3,6 +3,7 @@
 import type { BriefingSummary } from '#common/api/runs.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -62,7 +63,16 @@ export function CofounderOverviewPage() {
       <AnalysisProgress analysis={analysis} apps={known} />
       {urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
       {!pending.isEmpty && (
-        <DashboardSection title="Waiting for you">
+        <DashboardSection
+          title="Waiting for you"
+          action={
+            pending.total > ACTIONS_PREVIEW_LIMIT && (
+              <HeadingLink href={cofounderPath({ section: 'actions' })}>
+                All {formatNumber(pending.total)} →
+              </HeadingLink>
+            )
+          }
+        >
           <PendingActions {...pending} />
         </DashboardSection>
       )}
