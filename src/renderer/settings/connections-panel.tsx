@@ -136,6 +136,9 @@ function ConnectionRow({
 }: ConnectionRowProps) {
   const look = STATES[state];
   const note = connectionNote(connection);
+  // A closed form keeps what was typed in it.
+  const [wasOpened, setWasOpened] = useState(isOpen);
+  if (isOpen && !wasOpened) setWasOpened(true);
   return (
     <li>
       <button
@@ -163,7 +166,11 @@ function ConnectionRow({
           />
         )}
       </button>
-      {isOpen && <div className="grid gap-4 border-t border-border p-4">{children}</div>}
+      {wasOpened && (
+        <div hidden={!isOpen} className="grid gap-4 border-t border-border p-4">
+          {children}
+        </div>
+      )}
     </li>
   );
 }

@@ -69,6 +69,7 @@ function CredentialFields({ form, saved, onSaved, onConnected }: CredentialField
     const value = secret.trim();
     const refusal = form.refuse?.({ ...metadata, secret: value }, saved);
     if (refusal) throw new Error(refusal);
+    if (!value && !saved.hasSecret) throw new Error(`${form.secret.label} is missing.`);
     const { provider, secretKind } = saved;
     await desktop().saveSecret({ provider, secretKind, value, metadata });
     setSecret('');
