@@ -34,7 +34,7 @@ export type AppleAdsService = DemoService & {
   accounts: AdAccount[];
   /** As changes from outside have left them. */
   campaigns: readonly Campaign[];
-  negativeKeywords: readonly AdsNegativeKeyword[];
+  negativeKeywords: AdsNegativeKeyword[];
   /** Ids of campaigns in the Search tab, which have no keywords and no reports about them. */
   searchTabCampaigns: Set<string>;
   /** Forgets every token that was granted: the next request is answered 401. */

@@ -52,9 +52,11 @@ test('the rows on the screen become a file', async () => {
   expect(lines[0]).toMatch(/^\u{FEFF}Countries,Name,Campaign,Status,Daily budget,Spend/u);
 });
 
-async function approve(question: string) {
+async function approve(question: string, meanwhile?: () => void) {
   await running.instance.page.getByLabel('Question').fill(question);
   await running.instance.page.keyboard.press('Enter');
+  await button('Approve').waitFor();
+  meanwhile?.();
   await button('Approve').click();
   await button('Approve').waitFor({ state: 'detached' });
 }
@@ -67,14 +69,18 @@ test('what the owner approves is done in Apple Ads, and what Apple refused is na
     running.outside.appleAds.campaigns.find(({ id }) => id === discovery)?.status;
   await expect.poll(paused).toBe('PAUSED');
 
+  // The campaign has "wallpaper" already, so it isn't proposed; "free" is added elsewhere just before.
+  const { negativeKeywords } = running.outside.appleAds;
   await approve(
     'Add the negative keywords wallpaper, free, games, ringtone and theme to Discovery',
+    () => {
+      const [known] = negativeKeywords.filter(({ campaignId }) => String(campaignId) === discovery);
+      if (known) negativeKeywords.push({ ...known, id: 7, text: 'free' });
+    },
   );
   await section('Actions');
-  await main().getByText('4 of 5 negative keywords were added.').first().waitFor();
-  const added = running.outside.appleAds.negativeKeywords.filter(
-    ({ campaignId }) => String(campaignId) === discovery,
-  );
+  await main().getByText('3 of 4 negative keywords were added.').first().waitFor();
+  const added = negativeKeywords.filter(({ campaignId }) => String(campaignId) === discovery);
   expect(added).toHaveLength(5);
   expect(running.instance.problems).toEqual([]);
 });

@@ -316,13 +316,13 @@ function costAndResults({ totals, currency }: LooseRecord): string {
 }
 
 function adSpend({ totals, campaigns, appFilter, from, to, note }: LooseRecord): string {
-  const { spend, installs } = fieldsOf(totals);
+  const { spend, installs, currency } = fieldsOf(totals);
   if (spend === undefined) return String(note);
   const names = asArray(campaigns)
     .map(fieldsOf)
-    .map((one) => `- **${one.name}**: ${dollars(one.spend)}`);
+    .map((one) => `- **${one.name}**: ${money(one.spend, one.currency)}`);
   return [
-    `From ${from} to ${to} ${appFilter === 'all' ? 'all your' : "the app's"} Apple Ads cost ${dollars(spend)} and brought ${whole(installs)} installs:`,
+    `From ${from} to ${to} ${appFilter === 'all' ? 'all your' : "the app's"} Apple Ads cost ${money(spend, currency)} and brought ${whole(installs)} installs:`,
     '',
     ...names,
   ].join('\n');

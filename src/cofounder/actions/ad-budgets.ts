@@ -1,11 +1,16 @@
-/** The budgets and bids that proposals would set, beside those that they replace: asked of the ad networks, never of a model. */
+/** What proposals would change of the owner's ads as it is now: asked of the ad networks, never of a model. */
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { amountText } from '#common/figures.ts';
+import type { LooseRecord } from '#common/loose-values.ts';
 import { metaBudgetText } from '#common/meta-budgets.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
-import { findAppleSearchAdsTargetingKeywords } from '#integrations/apple-ads/search-ads-reads.ts';
+import {
+  findAppleSearchAdsTargetingKeywords,
+  queryNegativeKeywords,
+} from '#integrations/apple-ads/search-ads-reads.ts';
+import { equals } from '#integrations/apple-ads/selector-query.ts';
 import { resolveAdsCurrency, resolveCampaignId } from '#integrations/apple-ads/synced-campaigns.ts';
 import { unwrapMoney } from '#integrations/apple-ads/v5-shapes.ts';
 import { readOwnMetaBudget } from '#integrations/meta-ads/budgets.ts';
@@ -29,9 +34,17 @@ export async function withBudgets(
     optional('a campaign’s present budget', null, reading);
   switch (action.type) {
     case 'asa_campaign_update': {
-      const { presentBudget: _, ...change } = action;
+      const { presentBudget: _, currency: _currency, ...change } = action;
       if (change.operation !== 'set_budget') return change;
       return { ...change, ...(await present(appleBudget(ownerEmail, change))) };
+    }
+    case 'asa_add_negative_keywords': {
+      const known = (await present(negativeKeywords(ownerEmail, action))) ?? new Set();
+      const keywords = action.keywords.filter((keyword) => !known.has(negativeKey(keyword)));
+      // What cost money last week stays in its figures for a month.
+      if (keywords.length === 0)
+        throw new Error('The campaign has these negative keywords already.');
+      return { ...action, keywords };
     }
     case 'asa_keyword_bid_update': {
       const { currentBid: _, ...change } = action;
@@ -57,12 +70,12 @@ export async function withBudgets(
 
 async function appleBudget(
   ownerEmail: string,
-  { campaignId, campaignName, currency: given }: ActionOf<'asa_campaign_update'>,
+  { campaignId, campaignName }: ActionOf<'asa_campaign_update'>,
 ) {
   const account = await getAppleAdsCredentialsFull(ownerEmail);
   const meant = await resolveCampaignId(ownerEmail, campaignId, campaignName);
   if (!account || 'error' in meant) return null;
-  const currency = given?.trim() || (await resolveAdsCurrency(ownerEmail));
+  const currency = await resolveAdsCurrency(ownerEmail);
   const campaign = (await readCampaigns(account)).find(({ id }) => id === meant.id);
   return {
     currency,
@@ -80,6 +93,21 @@ async function appleBid(
   const { data } = await findAppleSearchAdsTargetingKeywords(account, campaignId, { conditions });
   const bid = unwrapMoney(data[0]?.bidAmount);
   return bid && { currentBid: bid.amount, currency: bid.currency };
+}
+
+const negativeKey = ({ text, matchType }: LooseRecord) =>
+  `${matchType} ${String(text).trim().toLowerCase()}`;
+
+async function negativeKeywords(
+  ownerEmail: string,
+  { campaignId, campaignName }: ActionOf<'asa_add_negative_keywords'>,
+): Promise<Set<string> | null> {
+  const account = await getAppleAdsCredentialsFull(ownerEmail);
+  const meant = await resolveCampaignId(ownerEmail, campaignId, campaignName);
+  if (!account || 'error' in meant) return null;
+  const ofCampaign = [equals('campaignId', Number(meant.id))];
+  const { data } = await queryNegativeKeywords(account, ofCampaign);
+  return new Set(data.map(negativeKey));
 }
 
 /** The owner approves a Meta budget in the campaign's own currency, whatever a model took for it. */

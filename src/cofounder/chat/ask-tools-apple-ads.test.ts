@@ -201,6 +201,15 @@ test('beside a new budget stands the one that the campaign has now', async () =>
   });
 });
 
+test('only negative keywords that a campaign lacks are proposed', async () => {
+  const keywords = ['Wallpaper', 'ocean'].map((text) => ({ text, matchType: 'EXACT' }));
+  const action = { type: 'asa_add_negative_keywords', campaignId: brand?.id };
+  const propose = (wanted: object[]) =>
+    withBudgets(ownerEmail, { ...action, keywords: wanted } as ExternalAction);
+  expect(await propose(keywords)).toMatchObject({ keywords: [{ text: 'ocean' }] });
+  await expect(propose(keywords.slice(0, 1))).rejects.toThrow('these negative keywords already');
+});
+
 test('beside a new bid stands the one that Apple has, whatever a model takes for it', async () => {
   const [group] = discovery?.adGroups ?? [];
   const [keyword] = group?.keywords ?? [];
