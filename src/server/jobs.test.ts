@@ -19,7 +19,7 @@ test('the hosted service takes the task, its payload and the options that are gi
   expect(await start()).toEqual({ id: 'run_1' });
   await cofounderJobs().trigger('onboarding-audit', {}, { delay: '5m' });
   // It would take this one, too, and nobody would ever run it.
-  const unknown = cofounderJobs().trigger('cofounder-email-digest', {});
+  const unknown = cofounderJobs().trigger('cofounder-weekly-digest', {});
   await expect(unknown).rejects.toMatchObject({ code: 'UNSUPPORTED' });
   const sent = fetched.mock.calls.map(([address, init]) => [String(address), init?.body]);
   const tasks = 'https://api.trigger.dev/api/v1/tasks';

@@ -15,6 +15,7 @@ import { withBudgets } from '../actions/ad-budgets.ts';
 import { AppleAdsWriteProvider } from '../actions/executors/apple-ads.ts';
 import { buildAppleAdsReadTools } from './ask-tools-apple-ads-read.ts';
 import { buildAppleAdsWriteTools } from './ask-tools-apple-ads-write.ts';
+import { queueChatProposal } from './ask-tools-proposals.ts';
 
 const { db, clear } = await testDatabase();
 const ownerEmail = 'maya@example.com';
@@ -219,6 +220,13 @@ test('beside a new bid stands the one that Apple has, whatever a model takes for
     currentBid: String(keyword?.bid),
     proposedBid: '3',
     currency: 'EUR',
+  });
+  const same = { ...action, proposedBid: String(keyword?.bid) } as ExternalAction;
+  expect(
+    await queueChatProposal({ ownerEmail, appId: app?.appleId ?? '', action: same }),
+  ).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('like that already'),
   });
 });
 

@@ -92,22 +92,6 @@ test('a text that the store refuses is not queued', async () => {
   expect(await rows()).toEqual([]);
 });
 
-test('what is like that already is not queued', async () => {
-  const bid = {
-    type: 'asa_keyword_bid_update' as const,
-    campaignId: '71',
-    adGroupId: '72',
-    keywordId: '73',
-    keywordText: 'tide times',
-    currentBid: '1.20',
-    proposedBid: '1.20',
-    currency: 'USD',
-    rationale: 'It sells.',
-  };
-  expect(await queue(bid)).toMatchObject({ ok: false });
-  expect(await queue({ ...bid, proposedBid: '1.40' })).toMatchObject({ ok: true });
-});
-
 test('a newer proposal takes the place of an older one about the same thing', async () => {
   const reply = (reviewId: string): ExternalAction => ({
     type: 'asc_review_reply',
