@@ -158,6 +158,9 @@ type Known<Name extends string, Of extends Relation, Columns extends string> =
         : Extract<Row[keyof Row], { error: true }>
     : never;
 
+/** Rules on whose rows are whose have refused it: another try changes nothing. */
+const NO_RIGHT = '42501';
+
 /** For whoever shows it the message is a sentence; the database's own words are the `cause`. */
 export class DatabaseError extends Error {
   override readonly name = 'DatabaseError';
@@ -167,7 +170,9 @@ export class DatabaseError extends Error {
   constructor({ code, message }: { code?: string | undefined; message: string }, isSilent = false) {
     const sentence = isSilent
       ? "The database can't be reached. Try again in a moment."
-      : "Something in the database couldn't be read or saved. Try again in a moment.";
+      : code === NO_RIGHT
+        ? "Your role in this workspace doesn't allow this."
+        : "Something in the database couldn't be read or saved. Try again in a moment.";
     super(sentence, { cause: new Error(code ? `${message} (${code})` : message) });
     this.code = code ?? '';
   }

@@ -3,6 +3,7 @@
 import type { BriefingSummary } from '#common/api/runs.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
+import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -40,6 +41,7 @@ export function CofounderOverviewPage() {
   const apps = useProductApps(userId).data ?? [];
   const known = appsById(apps);
   const { data: preferences } = usePreferences();
+  const isTeammate = useWorkspaceStore(({ active }) => active?.isOwn === false);
   const isInCloud = useCofounderRuntime().data?.mode === 'cloud';
   const analysis = useAnalysis();
   // Enough for the last word on every app.
@@ -86,9 +88,11 @@ export function CofounderOverviewPage() {
         <BriefingsView
           reports={reports}
           advice={
-            isInCloud
-              ? 'Once it may use the key of a store in the cloud, under Settings → Connections, your co-founder writes one every morning.'
-              : 'Once a store is synced and a model key is saved, your co-founder writes one every morning.'
+            isTeammate
+              ? 'Once the owner of this workspace lets your co-founder use the key of a store in the cloud, it writes one every morning.'
+              : isInCloud
+                ? 'Once it may use the key of a store in the cloud, under Settings → Connections, your co-founder writes one every morning.'
+                : 'Once a store is synced and a model key is saved, your co-founder writes one every morning.'
           }
           action={preferences && <RunAnalysis {...toRun} variant="default" />}
         >

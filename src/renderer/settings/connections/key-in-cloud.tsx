@@ -2,6 +2,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { providerLabel } from '#common/providers.ts';
 import type { KeptKeys } from '#common/store-accounts.ts';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
+import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
@@ -34,7 +35,9 @@ export function KeyInCloud({ provider, isSaved }: KeyInCloudProps) {
     onSettled: () => queryClient.invalidateQueries({ queryKey: KEYS }),
   });
   const isKept = query.data?.includes(provider) ?? false;
-  if (!isOffered || (!isSaved && !isKept)) return null;
+  // In another's workspace Launchmate reads with its owner's keys.
+  const isTeammate = useWorkspaceStore(({ active }) => active?.isOwn === false);
+  if (!isOffered || (!isKept && (!isSaved || isTeammate))) return null;
   const label = `Launchmate uses this key in the cloud`;
   const what = USES[provider as keyof KeptKeys];
   return (
