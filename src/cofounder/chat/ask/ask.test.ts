@@ -3,7 +3,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { formatBusinessTotals } from './business-totals.ts';
 import { acceptsOffer, offersChange } from './offers.ts';
 import { detectReplyStyleFeedback, loadReplyStyle, saveReplyStyle } from './reply-style.ts';
-import { buildReportContext, loadReportRow } from './report-context.ts';
+import { buildReportContext, loadReportRow, loadUrgentElsewhere } from './report-context.ts';
 import { loadAskHistoryUntil, loadRecentAskHistory } from './threads.ts';
 
 const { client, clear } = await testDatabase();
@@ -128,6 +128,28 @@ test('the briefing that is asked about, else the latest of the app', async () =>
     expect(await load(id)).toMatchObject({ id: latest?.id, country: 'de' });
   }
   expect(await loadReportRow(ownerEmail, '8')).toBeNull();
+});
+
+test('what is urgent in another app is known, as its newest briefing has it', async () => {
+  const alert = (title: string, isUrgent = true) => ({ title, detail: '', isUrgent });
+  const briefed = (app_id: string, hour: number, alerts: object[]) => ({
+    owner_email: ownerEmail,
+    app_id,
+    report: { alerts },
+    created_at: new Date(Date.now() - hour * 3_600_000).toISOString(),
+  });
+  await client
+    .from('cofounder_reports')
+    .insert([
+      briefed('1', 1, [alert('Its own')]),
+      briefed('2', 3, [alert('It was so')]),
+      briefed('2', 2, [alert('Downloads are down 55%'), alert('No new figures', false)]),
+      briefed('3', 30, [alert('Long ago')]),
+    ]);
+  const apps = ['1', '2', '3'].map((appId) => ({ appId, appName: `App ${appId}` }));
+  const told = await loadUrgentElsewhere(ownerEmail, '1', apps);
+  expect(told.split('\n').slice(4)).toEqual(['- App 2: Downloads are down 55%']);
+  expect(await loadUrgentElsewhere(ownerEmail, '2', apps.slice(1))).toBe('');
 });
 
 test('a briefing is background, cut to its beginning', () => {

@@ -6,9 +6,12 @@ import { unlessRefused } from '#common/database.ts';
 import { grouped, moneyText } from '#common/figures.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
+import type { PortfolioApp } from '../app-context.ts';
 
 const BRIEFING_EXCERPT_CHARS = 800;
+const MAX_BRIEFINGS_OF_A_DAY = 20;
 const COLUMNS = 'id, report, period_from, period_to, country';
 
 type ReportRow = {
@@ -40,6 +43,33 @@ export async function loadReportRow(
     .limit(1)
     .maybeSingle();
   return latest.data;
+}
+
+/** A question such as "What should I do first?" may mean any app, whichever the chat is about. */
+export async function loadUrgentElsewhere(
+  ownerEmail: string,
+  appId: string,
+  apps: readonly Pick<PortfolioApp, 'appId' | 'appName'>[],
+): Promise<string> {
+  const others = new Map(apps.map((app) => [app.appId, app.appName]));
+  others.delete(appId);
+  const { data } = await supabase
+    .from('cofounder_reports')
+    .select('app_id, report')
+    .eq('owner_email', ownerEmail)
+    .in('app_id', [...others.keys()])
+    .gte('created_at', timeDaysAgo(1))
+    .order('created_at', { ascending: false })
+    .limit(MAX_BRIEFINGS_OF_A_DAY)
+    .overrideTypes<{ report: Partial<DailyReport> }>();
+  const lines = [...Map.groupBy(data, (row) => row.app_id)].flatMap(([id, [newest]]) => {
+    const urgent = newest?.report.alerts?.filter(({ isUrgent }) => isUrgent) ?? [];
+    const told = urgent.map(({ title }) => title).join('; ');
+    return told ? `- ${others.get(id ?? '') ?? id}: ${told}` : [];
+  });
+  if (lines.length === 0) return '';
+  const rule = 'Name it first when the owner asks what matters or what to do, and names no app.';
+  return ['\n\n## Urgent in other apps', rule, ...lines].join('\n');
 }
 
 export function buildReportContext({

@@ -26,7 +26,7 @@ import {
   REPLY_STYLE_KEY,
   type ReplyStyle,
 } from './reply-style.ts';
-import { buildReportContext, loadReportRow } from './report-context.ts';
+import { buildReportContext, loadReportRow, loadUrgentElsewhere } from './report-context.ts';
 import type { AskParams } from './types.ts';
 
 const LIBRARY_DOCS_PER_TURN = 3;
@@ -78,6 +78,7 @@ export async function buildTurnPrompt(
       appIds ? '' : businessTotalsFor(ownerEmail, scope === 'portfolio' ? null : appId),
     ]);
   const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
+  const urgent = loadUrgentElsewhere(ownerEmail, appId, apps);
   const instructions = [
     buildAskSystemPrompt(
       prefs,
@@ -88,6 +89,7 @@ export async function buildTurnPrompt(
     formatAppsContextForAsk(apps, appId, scope === 'portfolio' ? 'portfolio' : 'active') ||
       `\n\n## App\nThis conversation is about ${appName || 'the app'} (app_id: ${appId}).`,
     report ? buildReportContext(report) : '',
+    await part('what is urgent in other apps', '', urgent),
     totals,
     formatRecentResults(results),
     formatRecentAutonomousMessages(messages),

@@ -341,7 +341,7 @@ test.each([
   [{ catchUpAttempt: 0 }],
   [{ catchUpAttempt: 1.5 }],
   [{ signalIds: ['1'] }],
-  [{ ownerEmail: 'maya' }],
+  [{ ownerEmail: '' }],
 ])('%j starts no run', async (payload) => {
   await expect(run(payload)).rejects.toThrow();
   expect((await client.from('cofounder_runs').select('id')).data).toEqual([]);
