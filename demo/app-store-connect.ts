@@ -3,13 +3,14 @@
  * daily reports, and analytics reports whose files lie at addresses of their own.
  */
 
-import { generateKeyPairSync, randomUUID } from 'node:crypto';
+import { createPublicKey, randomUUID } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { jwtVerify } from 'jose';
 import { addDays } from '#common/days.ts';
 import { addressVariables } from '#node/service-addresses.ts';
+import { accountKey } from './account-keys.ts';
 import { errorDocument, refuse } from './app-store-errors.ts';
 import { engagementRows, tabSeparated, VENDOR_REPORTS } from './app-store-reports.ts';
 import { createAccount, type ResourceStore, resourceRoutes } from './app-store-resources.ts';
@@ -30,9 +31,9 @@ export type AppStoreConnectService = DemoService & {
 };
 
 export async function startAppStoreConnect(company: Company): Promise<AppStoreConnectService> {
-  const keys = generateKeyPairSync('ec', { namedCurve: 'P-256' });
-  const issuerId = randomUUID();
-  const keyId = randomUUID().slice(0, 8).toUpperCase();
+  const { clientId: issuerId, privateKey, ...key } = accountKey('app-store-connect');
+  const keyId = key.keyId.slice(0, 8).toUpperCase();
+  const publicKey = createPublicKey(privateKey);
   const resources = createAccount(company);
 
   const app = new Hono<Env>();
@@ -40,7 +41,7 @@ export async function startAppStoreConnect(company: Company): Promise<AppStoreCo
   app.route('/screenshot-parts', screenshotParts(resources));
   app.use('/:version{v1|v2}/*', async (c, next) => {
     const token = c.req.header('authorization')?.replace(/^Bearer /, '') ?? '';
-    const isValid = await jwtVerify(token, keys.publicKey, {
+    const isValid = await jwtVerify(token, publicKey, {
       issuer: issuerId,
       audience: 'appstoreconnect-v1',
       algorithms: ['ES256'],
@@ -69,7 +70,7 @@ export async function startAppStoreConnect(company: Company): Promise<AppStoreCo
     credentials: {
       issuerId,
       keyId,
-      privateKey: keys.privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
+      privateKey: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
       vendorNumber: company.vendorNumber,
     },
     resources,

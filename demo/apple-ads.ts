@@ -3,12 +3,13 @@
  * reports, which refuse what they don't understand.
  */
 
-import { generateKeyPairSync, randomUUID } from 'node:crypto';
+import { createPublicKey, randomUUID } from 'node:crypto';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { jwtVerify } from 'jose';
 import { isoDaysAgo } from '#common/days.ts';
 import { addressVariables } from '#node/service-addresses.ts';
+import { accountKey } from './account-keys.ts';
 import { type AdsReportQuery, adsReport, BadQuery, MAX_DAILY_RANGE } from './apple-ads-reports.ts';
 import { type AdsNegativeKeyword, appleAdsWrites } from './apple-ads-writes.ts';
 import { type Campaign, type Company, campaignsOf, searchTermsOf } from './company.ts';
@@ -58,9 +59,9 @@ export async function startAppleAds(
     oldestDay = isoDaysAgo(MAX_DAILY_RANGE - 1),
   }: AppleAdsOptions = {},
 ): Promise<AppleAdsService> {
-  const keys = generateKeyPairSync('ec', { namedCurve: 'P-256' });
-  const clientId = `SEARCHADS.${randomUUID()}`;
-  const keyId = randomUUID();
+  const { privateKey, keyId, ...key } = accountKey('apple-ads');
+  const clientId = `SEARCHADS.${key.clientId}`;
+  const publicKey = createPublicKey(privateKey);
   const account = { id: '8100421', name: company.name, parentOrgId: '5200410' };
   const accounts = [account];
   const searchTabCampaigns = new Set<string>();
@@ -70,7 +71,7 @@ export async function startAppleAds(
   const app = new Hono<Env>();
   app.post('/auth/oauth2/token', async (c) => {
     const form = await c.req.parseBody();
-    const isValid = await jwtVerify(String(form.client_secret), keys.publicKey, {
+    const isValid = await jwtVerify(String(form.client_secret), publicKey, {
       algorithms: ['ES256'],
       issuer: clientId,
       subject: clientId,
@@ -152,7 +153,7 @@ export async function startAppleAds(
       teamId: clientId,
       keyId,
       orgId: account.id,
-      privateKey: keys.privateKey.export({ type: 'sec1', format: 'pem' }).toString(),
+      privateKey: privateKey.export({ type: 'sec1', format: 'pem' }).toString(),
     },
     accounts,
     campaigns,

@@ -4,6 +4,7 @@ import { createPublicKey, generateKeyPairSync, type KeyObject, randomUUID } from
 import { Hono, type MiddlewareHandler } from 'hono';
 import { decodeProtectedHeader, jwtVerify } from 'jose';
 import { errorMessage } from '#common/error-message.ts';
+import { accountKey } from './account-keys.ts';
 import { type GoogleEnv, googleError } from './google-answers.ts';
 
 const SCOPE_BASE = 'https://www.googleapis.com/auth/';
@@ -21,7 +22,10 @@ type GoogleAccounts = {
 };
 
 export function createGoogleAccounts(): GoogleAccounts {
-  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
+  const { privateKey, keyId } = accountKey(
+    'google',
+    () => generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey,
+  );
   const clientEmail = 'orvanta@lantern-row.iam.gserviceaccount.example';
   const grants = new Map<string, { scopes: string[]; until: number }>();
 
@@ -53,7 +57,7 @@ export function createGoogleAccounts(): GoogleAccounts {
       {
         type: 'service_account',
         project_id: 'lantern-row',
-        private_key_id: randomUUID().replaceAll('-', ''),
+        private_key_id: keyId.replaceAll('-', ''),
         private_key: privateKey.export({ type: 'pkcs8', format: 'pem' }),
         client_email: clientEmail,
         client_id: '108204417000000000001',

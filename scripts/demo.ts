@@ -13,6 +13,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { takeLock } from '#node/lock-file.ts';
 import { activateFirstInstance } from '#shell/single-instance.ts';
+import { keepAccountKeys } from '../demo/account-keys.ts';
 import { createCompany } from '../demo/company.ts';
 import { startHostedService } from '../demo/hosted-service.ts';
 import { createLargeCompany, fillLargeCompany } from '../demo/large-company.ts';
@@ -40,6 +41,7 @@ else console.log(await activateFirstInstance(path.join(folder, 'user-data')));
 
 async function run(end: () => void): Promise<void> {
   console.log('Preparing the made-up company…');
+  keepAccountKeys(path.join(folder, 'account-keys'));
   const company = isLarge ? createLargeCompany() : createCompany();
   const outside = await startOutsideServices({
     company,
