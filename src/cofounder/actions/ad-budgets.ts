@@ -48,7 +48,7 @@ export async function withBudgets(
     }
     case 'asa_keyword_bid_update': {
       const { currentBid: _, ...change } = action;
-      return { ...change, ...(await present(appleBid(ownerEmail, change))) };
+      return { ...change, ...(await present(appleBid(ownerEmail, action))) };
     }
     case 'meta_campaign_update':
       return withMetaBudget(ownerEmail, action);
@@ -85,10 +85,11 @@ async function appleBudget(
 
 async function appleBid(
   ownerEmail: string,
-  { campaignId, keywordId }: ActionOf<'asa_keyword_bid_update'>,
+  { campaignId, keywordId, currentBid }: ActionOf<'asa_keyword_bid_update'>,
 ) {
   const account = await getAppleAdsCredentialsFull(ownerEmail);
-  if (!account) return null;
+  // Nobody can be asked then, and nothing can be changed either.
+  if (!account) return { currentBid };
   const conditions = [{ field: 'keywordId', values: [keywordId] }];
   const { data } = await findAppleSearchAdsTargetingKeywords(account, campaignId, { conditions });
   const bid = unwrapMoney(data[0]?.bidAmount);
