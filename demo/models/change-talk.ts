@@ -42,10 +42,16 @@ export function agreedTo({ question, results }: Conversation): Answer | undefine
   };
 }
 
+/** Another app's stands under a heading of its own, with a rule above it. */
+const URGENT =
+  /^(?:### First of all|## Urgent in other apps\n.*)\n- (?!No new figures|The .+ figures end)(.+)$/m;
+
 export function changeTalk(conversation: Conversation): Answer | undefined {
   const { question, system, tools } = conversation;
   const has = (name: string) => tools.some((tool) => tool.name === name);
   if (ABOUT_QUEUE.test(question) && has('list_recent_actions')) return queuedChanges(conversation);
+  const [, urgent] = URGENT.exec(system) ?? [];
+  if (urgent && /\bdo first\b/i.test(question)) return { text: `Look at this first. ${urgent}` };
   if (!has('propose_action')) return undefined;
 
   const issue = ISSUE_WANTED.exec(question);
