@@ -135,6 +135,8 @@ export type StoreSearchHit = {
   title: string;
   developer: string;
   iconUrl: string | null;
+  /** Where the search tells it. */
+  category?: string;
 };
 
 /** What a list shows of an app. */

@@ -38,6 +38,7 @@ test.each([
 test('a search finds apps; one that the store refuses goes to the hosted service', async () => {
   const search = { q: 'tide', country: 'us', platform: 'apple' };
   const found = await api.searchAppsLocalFirst(search);
+  expect(found.find((hit) => hit.storeAppId === appId)?.category).toEqual(expect.any(String));
   expect(found.map(({ storeAppId }) => storeAppId)).toContain(appId);
   expect(await api.searchAppsLocalFirst({ ...search, q: 'xyzzy' })).toEqual([]);
   hosted.mockClear();

@@ -56,13 +56,14 @@ export async function searchAppsLocal(
   const wanted = term.trim();
   if (!wanted) return [];
   const { results } = await searchAppStore(wanted, country, limit, { haste: 'now' });
-  return results.map(({ trackId, trackName, artistName, artworkUrl512, artworkUrl100 }) => ({
+  return results.map(({ trackId, trackName, artistName, primaryGenreName, ...app }) => ({
     id: trackId,
     appId: trackId,
     storeAppId: String(trackId),
     title: trackName,
     developer: artistName ?? '',
-    iconUrl: artworkUrl512 ?? artworkUrl100 ?? null,
+    iconUrl: app.artworkUrl512 ?? app.artworkUrl100 ?? null,
+    ...(primaryGenreName && { category: primaryGenreName }),
   }));
 }
 

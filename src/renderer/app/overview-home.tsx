@@ -123,7 +123,7 @@ function YourApps({ apps, allApps, appsQuery, onSelectApp }: AppsProps) {
               tone="dashed"
               dense
               title="No apps yet"
-              description="Your apps and their figures will be here."
+              description="Your apps will be here, and lead to their figures."
               action={<AddAppButton />}
             />
           )}

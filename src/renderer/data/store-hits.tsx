@@ -14,6 +14,7 @@ export type StoreHit = {
   title: string;
   developer: string;
   iconUrl?: string | null;
+  category?: string;
 };
 
 /** What is known of an app before its store has answered. */
@@ -52,6 +53,7 @@ export function liveApp(
     appName: hit.title,
     developerName: hit.developer,
     appIconUrl: hit.iconUrl,
+    ...(hit.category && { category: hit.category }),
     isLive: true,
   };
 }
