@@ -5,13 +5,13 @@
 
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { BridgeRequests } from '#bridge/contract.ts';
 import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
 import { findBrowser } from '#shell/browser-program.ts';
+import { freePort } from '../demo/free-port.ts';
 import type { OutsideServices } from '../demo/outside-services.ts';
 import { copyOwnerAccount } from './owner-account.ts';
 
@@ -172,7 +172,7 @@ export async function instanceEnvironment(
 ): Promise<NodeJS.ProcessEnv> {
   const home = path.join(folder, 'home');
   mkdirSync(home, { recursive: true });
-  const [connectorPort, authPort] = await freePorts(2);
+  const [connectorPort, authPort] = [await freePort(), await freePort()];
   const own: NodeJS.ProcessEnv = {
     ...process.env,
     HOME: home,
@@ -191,18 +191,4 @@ export async function instanceEnvironment(
     if (!environment || !(name in environment)) delete own[name];
   }
   return own;
-}
-
-async function freePorts(count: number): Promise<number[]> {
-  const servers = Array.from({ length: count }, () => createServer().listen(0, '127.0.0.1'));
-  const ports = await Promise.all(
-    servers.map(
-      (server) =>
-        new Promise<number>((resolve) => {
-          server.once('listening', () => resolve((server.address() as { port: number }).port));
-        }),
-    ),
-  );
-  await Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))));
-  return ports;
 }
