@@ -113,8 +113,8 @@ export const APP_TABS: readonly AppTab[] = [
     id: 'cofounder',
     page: 'Co-founder',
     search: 'briefings',
-    content: ({ app, onOpenCofounder }) => (
-      <AppCofounderTab app={app} onOpenCofounder={onOpenCofounder} />
+    content: ({ app, onOpenCofounder, onConnect }) => (
+      <AppCofounderTab app={app} onOpenCofounder={onOpenCofounder} onConnect={onConnect} />
     ),
   },
   {

@@ -45,10 +45,21 @@ import { UrgentAlerts, urgentOf } from './urgent-alerts.tsx';
 const BRIEFINGS = 5;
 const HIGHLIGHTS = 3;
 
-type AppCofounderTabProps = { app: UserApp; onOpenCofounder: (nav: CofounderNav) => void };
+type AppCofounderTabProps = {
+  app: UserApp;
+  onOpenCofounder: (nav: CofounderNav) => void;
+  /** Leads to a provider's place in the settings. */
+  onConnect: (provider: string) => void;
+};
 
-export const AppCofounderTab = ({ app, onOpenCofounder }: AppCofounderTabProps) => (
-  <CofounderNavProvider nav={HOME_NAV} onNavigate={onOpenCofounder} hasPage={() => true}>
+export const AppCofounderTab = ({ app, onOpenCofounder, onConnect }: AppCofounderTabProps) => (
+  <CofounderNavProvider
+    nav={HOME_NAV}
+    onNavigate={onOpenCofounder}
+    hasPage={() => true}
+    // The only links out of the co-founder's area that stand here.
+    onOpenLink={(link) => link.kind === 'connections' && link.provider && onConnect(link.provider)}
+  >
     <TabContent app={app} />
     <AppWizard />
   </CofounderNavProvider>
@@ -56,7 +67,7 @@ export const AppCofounderTab = ({ app, onOpenCofounder }: AppCofounderTabProps) 
 
 function TabContent({ app }: { app: UserApp }) {
   const appId = String(app.app_id);
-  const { navigate } = useCofounderNav();
+  const { navigate, openLink } = useCofounderNav();
   const { data: preferences } = usePreferences();
   const analysis = useAnalysis(appId);
   const reports = useReports({ appId, limit: BRIEFINGS });
@@ -70,7 +81,7 @@ function TabContent({ app }: { app: UserApp }) {
     reports.isPending || pending.isPending || (newestId !== null && newest.isPending);
   usePageHeaderExtension({
     extraActions: preferences && app.is_live !== false && (
-      <RunAnalysis analysis={analysis} apps={[app]} />
+      <RunAnalysis analysis={analysis} apps={[app]} openLink={openLink} />
     ),
   });
   return (
