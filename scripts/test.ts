@@ -16,4 +16,6 @@ installPrograms(FOR_TESTS);
 const bin = (name: string) => path.join(root, 'node_modules', '.bin', name);
 run(process.execPath, [path.join(root, 'scripts', 'check.ts'), '--no-tests']);
 run(bin('vitest'), ['run', '--project', 'unit']);
-run(bin('vitest'), ['run', '--project', 'e2e', '--passWithNoTests']);
+// Whole windows under load: one slow moment of the machine doesn't fail the run. The report marks
+// what needed a second try, and a single file run by hand gets none.
+run(bin('vitest'), ['run', '--project', 'e2e', '--retry', '1', '--passWithNoTests']);

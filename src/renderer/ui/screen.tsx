@@ -40,6 +40,8 @@ export function lazyScreen<Props extends object, Offered>(
   };
   let Component: ComponentType<Props> = lazy(start);
   const preload = async () => {
+    // A drawn screen loads its own code; a failure here would wait for its next drawing.
+    if (isDrawn) return;
     const loaded = await start().catch(() => null);
     // Nobody has asked for it yet: the first drawing tries again.
     if (!loaded && !isDrawn) forget();
