@@ -117,6 +117,9 @@ test.each([
 ])('after a %s run of the other build %d hours ago: %d', async (status, hours, expected) => {
   await ran({ app_id: '2', status, started_at: hoursAgo(hours) });
   await ran({ internal: true });
+  const { from } = (await call('GET', '/runs/next')).data;
+  expect(Object.keys(from)).toEqual(expected === 429 ? ['1', '2'] : []);
+  if (from[1]) expect((Date.parse(from[1]) - Date.now()) / 3_600_000).toBeCloseTo(24 - hours, 1);
   expect((await call('POST', '/runs', { appId: '1' })).status).toBe(expected);
 });
 

@@ -18,6 +18,7 @@ import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs, JobRunnerError } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
+import { buildsOf } from '#server/product-groups.ts';
 import { storeConnections } from '#server/store-accounts.ts';
 import { askForBriefing } from '../automation/asked-briefings.ts';
 import { isGood } from '../automation/runs-of-today.ts';
@@ -99,6 +100,15 @@ export const listRunEvents: Handler<typeof runRoutes.listRunEvents> = async (
   return ok(c, { events: data });
 };
 
+export const listNextRuns: Handler<typeof runRoutes.listNextRuns> = async (c) => {
+  const seat = appsOfSeat(c);
+  const last = [...(await findLastBriefings(ownerOf(c)))];
+  const from = last
+    .filter(([appId]) => !seat || seat.includes(appId))
+    .map(([appId, at]) => [appId, new Date(Date.parse(at) + COOLDOWN_MS).toISOString()]);
+  return ok(c, { from: Object.fromEntries(from) });
+};
+
 export const triggerRun: Handler<typeof runRoutes.triggerRun> = async (c, given) => {
   const { analysisDepth } = given;
   const asked = trimmedText(String(given.appId ?? ''));
@@ -110,9 +120,9 @@ export const triggerRun: Handler<typeof runRoutes.triggerRun> = async (c, given)
     return error(c, 'NOT_CONFIGURED', message, 422);
   }
   const appId = await resolveCanonicalAppId(ownerEmail, asked);
-  const { newest, briefing } = await findLastRuns(ownerEmail, appId);
-  if (briefing) {
-    const message = `This app already had a co-founder run within the last 24 hours (${briefing.started_at}). Wait for the daily briefing or try again later.`;
+  const briefedAt = (await findLastBriefings(ownerEmail)).get(appId);
+  if (briefedAt) {
+    const message = `This app already had a co-founder run within the last 24 hours (${briefedAt}). Wait for the daily briefing or try again later.`;
     return error(c, 'RUN_COOLDOWN', message, 429);
   }
   const unfinished = await findAppInDevelopment(ownerEmail, asked);
@@ -126,7 +136,7 @@ export const triggerRun: Handler<typeof runRoutes.triggerRun> = async (c, given)
     ...(analysisDepth ? { analysisDepth } : {}),
   };
   try {
-    const triggerRunId = await start(order, newest);
+    const triggerRunId = await start(order);
     return ok(c, { triggered: true as const, triggerRunId }, 202);
   } catch (failure) {
     return sendJobError(c, failure, 'Failed to trigger run');
@@ -156,8 +166,7 @@ export const triggerPortfolioRun: Handler<typeof runRoutes.triggerPortfolioRun> 
   for (const appId of appIds) {
     const order = { ...orderOf(ownerEmail, appId, given), cadence: 'weekly_portfolio' };
     try {
-      const { newest } = await findLastRuns(ownerEmail, appId);
-      triggerRunIds.push(await start(order, newest));
+      triggerRunIds.push(await start(order));
     } catch (failure) {
       if (failure instanceof JobRunnerError && failure.code === 'NOT_CONFIGURED') {
         return sendJobError(c, failure, 'Failed to trigger portfolio sweep');
@@ -191,37 +200,43 @@ const orderOf = (ownerEmail: string, appId: string, { country }: { country?: unk
   };
 };
 
-type NewestRun = { id: string; status: string; task_run_id: string | null };
-
 /** Answers the job's id. A second click while the first run waits for its turn starts none. */
-async function start(
-  order: Parameters<typeof askForBriefing>[0],
-  newest: NewestRun | undefined,
-): Promise<string> {
-  if (newest?.status === 'queued' && newest.task_run_id) return newest.task_run_id;
+async function start(order: Parameters<typeof askForBriefing>[0]): Promise<string> {
   const { ownerEmail, appId, cadence } = order;
-  const key = ['manual', ownerEmail, appId, cadence, newest?.id ?? 'first'].join(':');
-  return askForBriefing(order, key);
-}
-
-/** The newest of the product, and the newest that keeps another one away: one that failed doesn't. */
-async function findLastRuns(ownerEmail: string, appId: string) {
-  const { data } = await supabase
+  const { data: newest } = await supabase
     .from('cofounder_runs')
-    .select('id, status, started_at, task_run_id')
+    .select('id, status, task_run_id')
     .eq('owner_email', ownerEmail)
     .eq('internal', false)
     .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
     .order('started_at', { ascending: false })
-    .limit(20);
+    .limit(1)
+    .maybeSingle();
+  if (newest?.status === 'queued' && newest.task_run_id) return newest.task_run_id;
+  const key = ['manual', ownerEmail, appId, cadence, newest?.id ?? 'first'].join(':');
+  return askForBriefing(order, key);
+}
+
+/** By app, of whatever build it was: when those began that keep another one away. One that failed doesn't. */
+async function findLastBriefings(ownerEmail: string): Promise<Map<string, string>> {
   const now = new Date();
-  const briefing = data.find(
-    ({ status, started_at: startedAt }) =>
-      status !== 'queued' &&
-      now.getTime() - Date.parse(startedAt) < COOLDOWN_MS &&
-      isGood({ status, startedAt }, now),
+  const { data } = await supabase
+    .from('cofounder_runs')
+    .select('app_id, status, started_at')
+    .eq('owner_email', ownerEmail)
+    .eq('internal', false)
+    .neq('status', 'queued')
+    .gt('started_at', new Date(now.getTime() - COOLDOWN_MS).toISOString())
+    .order('started_at');
+  const apps = await loadOwnerApps(ownerEmail);
+  const good = data.filter((run) => isGood({ ...run, startedAt: run.started_at }, now));
+  return new Map(
+    good.flatMap(({ app_id: appId, started_at: startedAt }) =>
+      [appId ?? '', ...buildsOf(apps, appId ?? '').map((build) => build.app_id)].map(
+        (build) => [build, startedAt] as const,
+      ),
+    ),
   );
-  return { newest: data[0], briefing };
 }
 
 const NO_DATA = "there's no production data to analyze otherwise.";

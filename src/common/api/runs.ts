@@ -52,6 +52,11 @@ type Page = { appId?: string | null; limit?: number; offset?: number };
 
 export const runRoutes = {
   listRuns: coreRoute<Page, { runs: CofounderRun[]; total: number }>()('GET', '/cofounder/runs'),
+  /** By app, from when it may have another one: those that had one lately. */
+  listNextRuns: coreRoute<object, { from: Record<string, string> }>()(
+    'GET',
+    '/cofounder/runs/next',
+  ),
   triggerRun: coreRoute<
     { appId: string; country?: string; analysisDepth?: 'quick' | 'standard' | 'deep' },
     { triggered: true; triggerRunId: string }

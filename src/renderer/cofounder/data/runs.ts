@@ -28,6 +28,15 @@ export function useRuns({ appId, limit = 30, enabled = true }: RunFilter = {}) {
 
 export const useTriggerRun = () => useApiChange(runRoutes.triggerRun, runRoutes.listRuns);
 
+/** From when an app may have another one; null for one that may now. */
+export function useNextRunOf(): (appId: string) => string | null {
+  const { data } = useApiQuery(runRoutes.listNextRuns, {});
+  return (appId) => {
+    const from = data?.from[appId];
+    return from && Date.parse(from) > Date.now() ? from : null;
+  };
+}
+
 type ReportFilter = {
   appId?: string | undefined;
   limit?: number;

@@ -2,12 +2,13 @@ import { ChevronDown, Sparkles } from 'lucide-react';
 import { appChoice } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
-import { formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Picker } from '#renderer/ui/overlays/picker.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useIsStoreMissing } from '../data/onboarding.ts';
+import { useNextRunOf } from '../data/runs.ts';
 import type { CofounderNavigation } from '../navigation.tsx';
 import { AddModelKey, useIsModelKeyMissing } from '../settings/add-model-key.tsx';
 import { ConnectStore } from './connect-store.tsx';
@@ -51,25 +52,46 @@ export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisPr
   const [app, ...others] = apps;
   const isKeyMissing = useIsModelKeyMissing();
   const isStoreMissing = useIsStoreMissing(app?.app_id);
+  const nextRunOf = useNextRunOf();
   if (!app) return null;
   if (isKeyMissing) return <AddModelKey variant={variant ?? 'outline'} />;
   if (isStoreMissing)
     return <ConnectStore app={app} openLink={openLink} variant={variant ?? 'outline'} />;
   const look = { pending: isBusy(analysis), variant };
-  if (others.length === 0)
-    return <RunAnalysisButton {...look} onClick={() => analysis.start(String(app.app_id))} />;
+  if (others.length === 0) {
+    const appId = String(app.app_id);
+    const next = nextRunOf(appId);
+    return (
+      <>
+        {next && !look.pending && (
+          <span className="text-muted">
+            <NextRun from={next} />
+          </span>
+        )}
+        <RunAnalysisButton
+          {...look}
+          disabled={next !== null}
+          onClick={() => analysis.start(appId)}
+        />
+      </>
+    );
+  }
+  const choices = apps.map((one) => {
+    const choice = appChoice(one);
+    const next = nextRunOf(choice.value);
+    return next ? { ...choice, isDisabled: true, note: <NextRun from={next} /> } : choice;
+  });
   return (
-    <Picker
-      name="App"
-      choices={apps.map(appChoice)}
-      value={null}
-      onChoose={analysis.start}
-      align="end"
-    >
+    <Picker name="App" choices={choices} value={null} onChoose={analysis.start} align="end">
       <RunAnalysisButton {...look} isMenu />
     </Picker>
   );
 }
+
+/** An app has one analysis in 24 hours. */
+const NextRun = ({ from }: { from: string }) => (
+  <span className="ml-auto text-label whitespace-nowrap">Next from {formatDate(from)}</span>
+);
 
 type AnalysisProgressProps = { analysis: Analysis; apps: ReadonlyMap<string, UserApp> };
 

@@ -24,6 +24,8 @@ export type PickerChoice = {
   note?: ReactNode;
   /** The heading under which it stands. */
   group?: string | null;
+  /** Its note says why. */
+  isDisabled?: boolean;
 };
 
 type PickerProps = {
@@ -42,9 +44,10 @@ type PickerProps = {
 
 export function Picker({ name, first, choices, value, onChoose, align, children }: PickerProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const itemOf = ({ value: own, label, icon, note }: PickerChoice) => (
+  const itemOf = ({ value: own, label, icon, note, isDisabled }: PickerChoice) => (
     <CommandItem
       key={own}
+      disabled={isDisabled}
       value={own}
       keywords={[label]}
       onSelect={() => {
