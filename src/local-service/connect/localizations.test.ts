@@ -80,7 +80,9 @@ test('a draft stays one until the store shows its texts', async () => {
   const draft = { status: 'draft', source: 'user', subtitle: 'Counts what falls' };
   await change({ ...draft, published_at: null });
   expect(await call('publish', { locale: 'en-US' })).toMatchObject({
-    detail: 'They go live with version 3.3.0: submit it in App Store Connect.',
+    detail: expect.stringMatching(
+      /^They go live with version 3\.3\.0: submit it in App Store Connect\. https:/,
+    ),
   });
   await call('pull');
   expect(await stored()).toMatchObject({ ...draft, status: 'waiting' });

@@ -84,7 +84,7 @@ export async function executeAscMetadataUpdate(
   return {
     externalId: change.id,
     previousValue: trimmedText(change.before?.attributes?.[attribute]),
-    detail: carriedBy(versionStringOf(editable)),
+    detail: carriedBy(appAppleId, versionStringOf(editable)),
   };
 }
 
@@ -114,8 +114,12 @@ async function promote(
   };
 }
 
-const carriedBy = (versionString: string) =>
-  `It shows in the App Store once version ${versionString} is released.`;
+const carriedBy = (appId: string, versionString: string) =>
+  `It shows in the App Store once version ${versionString} is released. ${nextVersionPage(appId)}`;
+
+/** Where the owner submits the version in preparation. */
+const nextVersionPage = (appId: string) =>
+  `https://appstoreconnect.apple.com/apps/${appId}/distribution/ios/version/inflight`;
 
 const lacksLanguage = (locale: string) =>
   refused(
@@ -140,7 +144,7 @@ async function writeSubtitle(
   return {
     externalId: id,
     previousValue: trimmedText(before?.attributes?.subtitle),
-    detail: [...(isCreated ? [created] : []), carriedBy(versionString)].join(' '),
+    detail: [...(isCreated ? [created] : []), carriedBy(appId, versionString)].join(' '),
   };
 }
 
@@ -335,6 +339,7 @@ export async function publishAscLocalization(
     detail: [
       ...(promotion ? ['The promotional text has changed in the App Store.'] : []),
       `${promotion ? 'The others' : 'They'} go live with version ${version}: ${nextStep}.`,
+      nextVersionPage(appAppleId),
     ].join(' '),
     ...(ensured?.isCreated && { createdVersionString: ensured.versionString }),
   };

@@ -51,7 +51,9 @@ const write = (appId: string, field: 'subtitle' | 'keywords' | 'promotional_text
 
 test('a subtitle goes into the next version, which is made when there is none', async () => {
   const { detail, previousValue } = await write(released, 'subtitle', 'Tides at a glance');
-  expect(detail).toMatch(/^Created iOS version 2\.1\.1 .+ once version 2\.1\.1 is released\.$/);
+  expect(detail).toMatch(
+    /^Created iOS version 2\.1\.1 .+ once version 2\.1\.1 is released\. https:/,
+  );
   expect(previousValue).toBe(company.apps[0]?.subtitle);
   expect(texts(released, 'appInfos', 'subtitle')).toEqual([
     [`en-US: ${company.apps[0]?.subtitle}`],
@@ -59,7 +61,7 @@ test('a subtitle goes into the next version, which is made when there is none', 
   ]);
 
   expect((await write(prepared, 'subtitle', 'Calm plants')).detail).toBe(
-    'It shows in the App Store once version 3.3.0 is released.',
+    `It shows in the App Store once version 3.3.0 is released. https://appstoreconnect.apple.com/apps/${prepared}/distribution/ios/version/inflight`,
   );
   expect(texts(prepared, 'appInfos', 'subtitle')[1]).toEqual(['en-US: Calm plants']);
 });
@@ -72,7 +74,7 @@ test('the next version is found behind hundreds of earlier ones', async () => {
     service.resources.add('appStoreVersions', version, app);
   }
   await write(released, 'subtitle', 'Tides');
-  expect((await write(released, 'subtitle', 'Tides at a glance')).detail).toBe(
+  expect((await write(released, 'subtitle', 'Tides at a glance')).detail).toContain(
     'It shows in the App Store once version 2.1.1 is released.',
   );
 });

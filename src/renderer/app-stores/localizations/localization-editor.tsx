@@ -8,6 +8,7 @@ import { localeLabel } from '#renderer/data/countries.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { LinkedText } from '#renderer/ui/linked-text.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { fieldsDiffer } from '../app-versions-store.ts';
@@ -151,7 +152,11 @@ export function LocalizationEditor({
         <>
           <div className="min-w-0 flex-1">
             <Failure error={change.error} otherwise="Failed to save draft." />
-            {change.data && <FeedbackBanner tone="success">{change.data}</FeedbackBanner>}
+            {change.data && (
+              <FeedbackBanner tone="success">
+                <LinkedText text={change.data} />
+              </FeedbackBanner>
+            )}
           </div>
           {canPublish && (
             <ConfirmDialog

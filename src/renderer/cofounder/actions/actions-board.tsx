@@ -13,6 +13,7 @@ import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { LinkedText } from '#renderer/ui/linked-text.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
@@ -203,7 +204,9 @@ function CardState(view: CardView) {
     <>
       {error && <ActionError action={action} error={error} />}
       {column === 'applied' && action.result_detail && (
-        <p className="text-label text-muted">{action.result_detail}</p>
+        <p className="text-label text-muted">
+          <LinkedText text={action.result_detail} />
+        </p>
       )}
       {column === 'applied' && outcome && <Outcome {...outcome} />}
       {isDelegated(action) && (
@@ -314,7 +317,11 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
         <ActionTypePayloadFull action={action} />
         {reason && <p className="text-muted">{reason}</p>}
         {error && <ActionError action={action} error={error} />}
-        {action.result_detail && <p>{action.result_detail}</p>}
+        {action.result_detail && (
+          <p>
+            <LinkedText text={action.result_detail} />
+          </p>
+        )}
         {outcome && <Outcome {...outcome} />}
         {isDelegated(action) && <DelegationRunPanel action={action} variant="sheet" />}
         <Properties values={facts} />

@@ -5,6 +5,7 @@ import type { ProposedAction } from '#common/api/ask.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { LinkedText } from '#renderer/ui/linked-text.tsx';
 import { ProposalReason, ProposedTextView } from '../actions/payload-views.tsx';
 import { focusNextCard } from '../actions/review-controls.tsx';
 import { useReviewAction } from '../data/actions.ts';
@@ -75,7 +76,7 @@ function Outcome({ text }: { text: string }) {
       role="status"
       className={cx('text-label wrap-anywhere', isBlocked ? 'text-destructive' : 'text-muted')}
     >
-      {text}
+      <LinkedText text={text} />
       {text.startsWith(OUTCOME_UNKNOWN) && (
         <>
           {' '}
