@@ -16,8 +16,10 @@ const Reviews = lazy(async () => ({
   default: (await import('#renderer/app-stores/app-intelligence/reviews.tsx')).Reviews,
 }));
 
+type Builds = Pick<AppPage, 'app' | 'siblings'>;
+
 /** Only the App Store's charts and reviews can be read from here, and only of an app that is in it. */
-const appStoreBuild = ({ app, siblings }: AppPage): UserApp | undefined =>
+const appStoreBuild = ({ app, siblings }: Builds): UserApp | undefined =>
   [app, ...siblings].find(
     (build) => build.is_live && normalizePlatform(build.platform) === 'apple',
   );
@@ -26,7 +28,7 @@ type Part = {
   /** As links name it. */
   id: string;
   label: string;
-  isOffered: (page: AppPage) => boolean;
+  isOffered: (builds: Builds) => boolean;
   /** The one store that it tells of, whichever the user looks at elsewhere. */
   platform?: StorePlatform;
   content: (page: AppPage) => ReactNode;
@@ -60,7 +62,7 @@ const appStorePart = (
 ): Part => ({
   id,
   label,
-  isOffered: (page) => appStoreBuild(page) !== undefined,
+  isOffered: (builds) => appStoreBuild(builds) !== undefined,
   platform: 'apple',
   content: (page) => (
     <Suspense fallback={<LoadingState />}>

@@ -249,6 +249,16 @@ export const APP_TABS: readonly AppTab[] = [
   },
 ];
 
+type AppPageName = Pick<AppTab, 'id' | 'page' | 'search'>;
+
+/** Every page of an app that a link reaches, for the window's search. */
+export function pagesOf(app: UserApp): AppPageName[] {
+  const parts = OVERVIEW_PARTS.filter(
+    ({ id, isOffered }) => id !== OVERVIEW.id && isOffered({ app, siblings: [] }),
+  );
+  return [...APP_TABS, ...parts.map(({ id, label }) => ({ id, page: label, search: '' }))];
+}
+
 /** The page behind a link's tab; what isn't there leads to the overview. */
 export function resolveAppDetailTab(tab: string | null): { page: string; sub: string | null } {
   const part = OVERVIEW_PARTS.find(({ id }) => id === tab);

@@ -74,8 +74,11 @@ test.each([
   ['budget', 'Ads Intelligence'],
   ['bad reviews', 'Reviews'],
   ['help', 'Contact'],
+  ['price', 'App Intelligence'],
+  ['currency', 'Co-founder settings: Finance'],
+  ['tidewatch reviews', 'Tidewatch: Reviews'],
 ])('who types "%s" is offered "%s" in one of the first groups', (typed, wanted) => {
-  const apps = [{ id: 'tidewatch', app_name: 'Tidewatch' }];
+  const apps = [{ id: 'tidewatch', app_name: 'Tidewatch', platform: 'ios', is_live: true }];
   const offered = matchingGroups(groupsOf({ apps: apps as unknown } as Shell), typed);
   const first = offered.slice(0, 3).flatMap(({ entries }) => entries.slice(0, 3));
   expect(first.map(({ text }) => text)).toContain(wanted);

@@ -11,7 +11,7 @@ import {
 import { Fragment, type ReactNode, useState } from 'react';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
-import { APP_TABS } from '#renderer/app-page/tabs.tsx';
+import { pagesOf } from '#renderer/app-page/tabs.tsx';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { SECTIONS } from '#renderer/cofounder/sections.tsx';
 import { SETTINGS_TABS } from '#renderer/cofounder/settings/page/settings-page.tsx';
@@ -77,7 +77,7 @@ const VIEW_COMMANDS: readonly ViewCommand[] = [
     view: 'ads',
   },
   { text: 'Local Data', search: 'local data', view: 'local-data' },
-  { text: 'App Intelligence', search: 'app intelligence', view: 'intelligence' },
+  { text: 'App Intelligence', search: 'app intelligence prices purchases', view: 'intelligence' },
   {
     text: 'AI Visibility',
     search: 'ai visibility chatgpt',
@@ -130,7 +130,7 @@ export function groupsOf(shell: Shell): Group[] {
       heading: 'In Your Apps',
       most: 6,
       entries: shell.apps.flatMap((app) =>
-        APP_TABS.map(({ id, page, search }) => ({
+        pagesOf(app).map(({ id, page, search }) => ({
           key: `${app.id}-${id}`,
           search,
           icon: <AppMark app={app} className="size-4 rounded-[4px] text-caption" />,

@@ -60,7 +60,12 @@ export const SETTINGS_TABS: readonly SettingsTab[] = [
     search: 'promises',
     content: () => <CommitmentsTab />,
   },
-  { id: 'finance', label: 'Finance', search: 'costs burn runway', content: () => <FinanceTab /> },
+  {
+    id: 'finance',
+    label: 'Finance',
+    search: 'costs burn runway cash currency',
+    content: () => <FinanceTab />,
+  },
   {
     id: 'briefings',
     label: 'Briefings',
