@@ -52,6 +52,17 @@ test('with a pasted key an approved issue is filed, and the log has its number',
   await main().getByText(`ref ${identifier}`).waitFor();
 });
 
+test('several proposals are approved at a stroke', async () => {
+  const before = filed().length;
+  await propose('Create an issue in Linear to fix the clock', 'Fix the clock');
+  await propose('Create an issue in Linear to fix the chart', 'Fix the chart');
+  await button(/2 pending$/, running.instance.page).click();
+  await column('Pending').getByLabel('Choose all that wait').click();
+  await button('Approve 2').click();
+  await main().getByText('2 changes carried out.').waitFor();
+  expect(filed().slice(before).sort()).toEqual(['Fix the chart', 'Fix the clock']);
+});
+
 test('a card dragged over Approved and dropped on Declined is not carried out', async () => {
   const before = filed();
   await propose('Create an issue in Linear to fix the alarm', 'Fix the alarm');

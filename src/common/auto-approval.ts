@@ -3,7 +3,8 @@
  * or runs for weeks, and always waits for the owner.
  */
 
-import type { ActionType } from './action-schemas.ts';
+import type { ActionType, ExternalAction } from './action-schemas.ts';
+import { proposedTextOf } from './action-types.ts';
 import type { CofounderPreferences } from './cofounder-preferences.ts';
 
 type Autopilot = Pick<CofounderPreferences, 'autopilotLevel' | 'autoApproveTypes'>;
@@ -37,3 +38,7 @@ export function shouldAutoApproveAction(
   if (!found || autopilotLevel <= 0) return false;
   return autoApproveTypes.includes(type) || autopilotLevel >= (found.fromLevel ?? Infinity);
 }
+
+/** Several such may be approved at a stroke: none of the others, and none that comes with a warning. */
+export const canBeApprovedWithOthers = (action: ExternalAction): boolean =>
+  AUTO_APPROVABLE.some(({ type }) => type === action.type) && !proposedTextOf(action)?.warning;

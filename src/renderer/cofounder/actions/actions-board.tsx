@@ -7,7 +7,7 @@ import { getProvider } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
@@ -33,6 +33,7 @@ import {
   useCofounderNav,
 } from '../navigation.tsx';
 import { type ActionCard, COLUMNS, resolveActionError } from './board-cards.ts';
+import { ChosenActions } from './chosen-actions.tsx';
 import { DelegationRunPanel } from './delegation-run-panel.tsx';
 import { KanbanBoard, KanbanCard, KanbanProvider } from './kanban-board.tsx';
 import {
@@ -59,6 +60,10 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
   const { byProvider } = useCofounderIntegrations();
   const [openId, setOpenId] = useState<string | null>(null);
   const open = board.cards.find(({ id }) => id === openId);
+  const [chosenIds, setChosenIds] = useState<ReadonlySet<string>>(new Set());
+  const waiting = board.cards.filter(({ column }) => column === 'proposed');
+  // What is out of sight isn't decided on.
+  const chosen = waiting.filter(({ id }) => chosenIds.has(id));
 
   const selected = products.find((app) => String(app.app_id) === appId);
   usePageHeaderExtension({
@@ -96,31 +101,56 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
     >
       {() => (
         <div className="@container relative flex h-full min-w-0">
-          <KanbanProvider
-            columns={COLUMNS}
-            data={board.cards}
-            onDataChange={board.arrange}
-            className={BOARD}
-          >
-            {(column, cards) => (
-              <KanbanBoard
-                key={column.id}
-                column={column}
-                count={cards.length}
-                older={column.id === 'proposed' ? board.olderProposals : 0}
-              >
-                {cards.map((card) => (
-                  <BoardCard
-                    key={card.id}
-                    {...viewOf(card)}
-                    item={card}
-                    isOpen={card.id === openId}
-                    onOpen={() => setOpenId(card.id)}
-                  />
-                ))}
-              </KanbanBoard>
-            )}
-          </KanbanProvider>
+          <div className="flex min-w-0 flex-1 flex-col">
+            <KanbanProvider
+              columns={COLUMNS}
+              data={board.cards}
+              onDataChange={board.arrange}
+              className={BOARD}
+            >
+              {(column, cards) => (
+                <KanbanBoard
+                  key={column.id}
+                  column={column}
+                  count={cards.length}
+                  older={column.id === 'proposed' ? board.olderProposals : 0}
+                  control={
+                    column.id === 'proposed' &&
+                    waiting.length > 1 && (
+                      <Checkbox
+                        aria-label="Choose all that wait"
+                        checked={
+                          chosen.length === waiting.length || (chosen.length > 0 && 'indeterminate')
+                        }
+                        onCheckedChange={(isChosen) =>
+                          setChosenIds(new Set(isChosen ? waiting.map(({ id }) => id) : []))
+                        }
+                      />
+                    )
+                  }
+                >
+                  {cards.map((card) => (
+                    <BoardCard
+                      key={card.id}
+                      {...viewOf(card)}
+                      item={card}
+                      isOpen={card.id === openId}
+                      onOpen={() => setOpenId(card.id)}
+                      isChosen={waiting.length > 1 ? chosen.includes(card) : undefined}
+                      onChoose={() =>
+                        setChosenIds(chosenIds.symmetricDifference(new Set([card.id])))
+                      }
+                    />
+                  ))}
+                </KanbanBoard>
+              )}
+            </KanbanProvider>
+            <ChosenActions
+              actions={chosen.map(({ action }) => action)}
+              review={board.reviewAll}
+              onClear={() => setChosenIds(new Set())}
+            />
+          </div>
           {open && <ActionPane {...viewOf(open)} onClose={() => setOpenId(null)} />}
         </div>
       )}
@@ -129,7 +159,7 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
 }
 
 const BOARD =
-  'grid h-full min-w-0 flex-1 auto-cols-[minmax(11.5rem,1fr)] grid-flow-col overflow-x-auto';
+  'grid min-h-0 min-w-0 flex-1 auto-cols-[minmax(11.5rem,1fr)] grid-flow-col overflow-x-auto';
 
 const BoardSkeleton = () => (
   <div className={BOARD}>
@@ -166,9 +196,16 @@ type CardView = {
   board: ReturnType<typeof useBoard>;
 };
 
-type BoardCardProps = CardView & { item: ActionCard; isOpen: boolean; onOpen: () => void };
+type BoardCardProps = CardView & {
+  item: ActionCard;
+  isOpen: boolean;
+  onOpen: () => void;
+  /** To be decided on with others; undefined where there are none. */
+  isChosen: boolean | undefined;
+  onChoose: () => void;
+};
 
-function BoardCard({ item, isOpen, onOpen, ...view }: BoardCardProps) {
+function BoardCard({ item, isOpen, onOpen, isChosen, onChoose, ...view }: BoardCardProps) {
   const { action } = view.card;
   return (
     <KanbanCard
@@ -178,6 +215,16 @@ function BoardCard({ item, isOpen, onOpen, ...view }: BoardCardProps) {
       onOpen={onOpen}
       heading={
         <div className="flex items-center gap-1.5 text-caption text-faint">
+          {isChosen !== undefined && view.card.column === 'proposed' && (
+            <StopWrap stopPropagation className="relative mr-0.5">
+              <Checkbox
+                className="block"
+                aria-label={`Choose ${item.name}`}
+                checked={isChosen}
+                onCheckedChange={onChoose}
+              />
+            </StopWrap>
+          )}
           <AppBadge app={view.app} appId={action.app_id} />
           <span className="ml-auto shrink-0">{formatRelativeTime(action.created_at)}</span>
         </div>

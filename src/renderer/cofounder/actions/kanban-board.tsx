@@ -182,11 +182,13 @@ type KanbanBoardProps = {
   count: number;
   /** How many more there are than cards. */
   older: number;
+  /** Before the name. */
+  control?: ReactNode;
   /** The column's cards. */
   children: ReactNode;
 };
 
-export function KanbanBoard({ column, count, older, children }: KanbanBoardProps) {
+export function KanbanBoard({ column, count, older, control, children }: KanbanBoardProps) {
   const { setNodeRef } = useDroppable({ id: column.id, data: COLUMN });
   const isTarget = use(KanbanContext).target === column.id;
   return (
@@ -199,6 +201,7 @@ export function KanbanBoard({ column, count, older, children }: KanbanBoardProps
       )}
     >
       <header className="flex h-10 shrink-0 items-center gap-2 px-4.5">
+        {control}
         <h2 className="font-semibold">{column.name}</h2>
         <span className="text-label text-faint tabular-nums">{formatNumber(count + older)}</span>
       </header>

@@ -1,23 +1,38 @@
 /** The owner's actions as the board shows them: a decision shows at once, and goes back when it fails. */
 
 import { useState } from 'react';
+import { create } from 'zustand';
 import type { ActionDecision } from '#common/api/actions.ts';
-import { useActions, useDeleteAction, useRestoreAction, useReviewAction } from '../data/actions.ts';
+import { inChunks } from '#common/chunks.ts';
+import {
+  useActions,
+  useBulkReviewActions,
+  useDeleteAction,
+  useRestoreAction,
+  useReviewAction,
+} from '../data/actions.ts';
 import { type ActionCard, cardOf } from './board-cards.ts';
 
 const SHOWN = 100;
 
+/** They are carried out one after another: the first show what came of them while the last still wait. */
+const REVIEWED_AT_ONCE = 5;
+
 /** Where a card lies while its request is under way; null takes it off the board. */
 type Moves = Readonly<Record<string, string | null>>;
+
+/** Many take minutes to be carried out: whoever looks elsewhere meanwhile finds them still under way. */
+const useMoves = create<Moves>(() => ({}));
 
 export function useBoard(appId: string | undefined) {
   const latest = useActions({ appId, limit: SHOWN });
   // Behind a hundred newer ones a proposal would wait for ever.
   const waiting = useActions({ appId, status: 'proposed', limit: SHOWN });
-  const [moves, setMoves] = useState<Moves>({});
+  const moves = useMoves();
   const [errors, setErrors] = useState<Readonly<Record<string, string>>>({});
   const [order, setOrder] = useState<{ of: unknown; ids: readonly string[] }>();
   const review = useReviewAction();
+  const reviewAll = useBulkReviewActions();
   const remove = useDeleteAction();
   const restore = useRestoreAction();
 
@@ -26,19 +41,20 @@ export function useBoard(appId: string | undefined) {
     .filter(({ id }) => moves[id] !== null)
     .map((card) => ({ ...card, column: moves[card.id] ?? card.column }));
 
-  /** One request at a time for each card. */
+  /** One request at a time for each card. Answers what went wrong. */
   async function send(
     id: string,
     column: string | null,
     failure: string,
     request: () => Promise<string | undefined>,
   ) {
-    if (id in moves) return;
-    setMoves((now) => ({ ...now, [id]: column }));
+    if (id in useMoves.getState()) return undefined;
+    useMoves.setState({ [id]: column });
     setErrors(({ [id]: _, ...others }) => others);
     const error = await request().catch((thrown: Error) => thrown.message || failure);
     if (error) setErrors((now) => ({ ...now, [id]: error }));
-    setMoves(({ [id]: _, ...others }) => others);
+    useMoves.setState(({ [id]: _, ...others }) => others, true);
+    return error;
   }
 
   const decide = (id: string, decision: ActionDecision) =>
@@ -56,6 +72,21 @@ export function useBoard(appId: string | undefined) {
     isPending: (id: string) => id in moves,
     /** Approving it once more tries once more. */
     review: decide,
+    /** Answers how many went wrong. */
+    async reviewAll(ids: readonly string[], decision: ActionDecision): Promise<number> {
+      let earlier: Promise<unknown> = Promise.resolve();
+      const errors = inChunks(ids, REVIEWED_AT_ONCE).flatMap((actionIds) => {
+        const reply = earlier.then(() => reviewAll.mutateAsync({ actionIds, decision }));
+        earlier = reply.catch(() => undefined);
+        return actionIds.map((id) =>
+          send(id, decision, 'Failed', async () => {
+            const { results } = await reply;
+            return results.find(({ actionId }) => actionId === id)?.error;
+          }),
+        );
+      });
+      return (await Promise.all(errors)).filter(Boolean).length;
+    },
     remove: (id: string) =>
       send(id, null, 'Failed to delete', async () => {
         await remove.mutateAsync({ actionId: id });

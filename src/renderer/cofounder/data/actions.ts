@@ -22,27 +22,22 @@ export const useActions = ({
     ),
   });
 
-export const useReviewAction = () =>
-  useApiChange(
-    actionRoutes.reviewAction,
-    actionRoutes.listActions,
-    decisionRoutes,
-    // They tell which of their proposals are still open.
-    askRoutes.listAskThreads,
-    // An execution finds out whether a connection works.
-    integrationRoutes.listIntegrations,
-    integrationHealthRoutes,
-    // What was done is remembered.
-    memoryRoutes.listMemoryEpisodes,
-  );
+const OUTDATED_BY_REVIEW = [
+  actionRoutes.listActions,
+  decisionRoutes,
+  // They tell which of their proposals are still open.
+  askRoutes.listAskThreads,
+  // An execution finds out whether a connection works.
+  integrationRoutes.listIntegrations,
+  integrationHealthRoutes,
+  // What was done is remembered.
+  memoryRoutes.listMemoryEpisodes,
+];
+
+export const useReviewAction = () => useApiChange(actionRoutes.reviewAction, ...OUTDATED_BY_REVIEW);
 
 export const useBulkReviewActions = () =>
-  useApiChange(
-    actionRoutes.bulkReviewActions,
-    actionRoutes.listActions,
-    decisionRoutes.getDecisionLog,
-    memoryRoutes.listMemoryEpisodes,
-  );
+  useApiChange(actionRoutes.bulkReviewActions, ...OUTDATED_BY_REVIEW);
 
 export const useDeleteAction = () =>
   useApiChange(actionRoutes.deleteAction, actionRoutes.listActions, decisionRoutes.getDecisionLog);
