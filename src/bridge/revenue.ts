@@ -1,5 +1,6 @@
 /** What customers paid, and what was spent on ads to win them, from the local store. */
 
+import type { AdsOrder } from '#common/ads-order.ts';
 import type { AdsIntelligencePayload, ProfitabilityInsight } from '#common/ads-payloads.ts';
 import type {
   PlaybookRecommendation,
@@ -115,6 +116,8 @@ export type KeywordIntelligenceQuery = {
 export type KeywordIntelligencePageQuery = KeywordIntelligenceQuery & {
   /** A part of the names that count. */
   search?: string;
+  /** What cost most stands first unless it says otherwise. */
+  order?: AdsOrder;
   offset?: number;
   limit?: number;
 };

@@ -2,6 +2,7 @@
 
 import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query';
 import type { AdNetwork } from '#common/ad-connections.ts';
+import type { AdsOrder } from '#common/ads-order.ts';
 import {
   type AdsIntelligencePayload,
   type AdsPerformanceRow,
@@ -18,7 +19,13 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { LIVE_ADS_KEY } from './connections.ts';
 import type { AdsLevel } from './levels.ts';
 
-type AppleAds = { appId: string | null; days: number; level: AdsLevel; search: string };
+type AppleAds = {
+  appId: string | null;
+  days: number;
+  level: AdsLevel;
+  search: string;
+  order: AdsOrder;
+};
 
 /** Of all apps for null. Another range, level or app comes without the page going blank. */
 export function useAdsIntelligence(asked: AppleAds) {

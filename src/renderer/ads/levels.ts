@@ -1,5 +1,6 @@
 /** The ad networks, and what the figures of each can be split into. */
 
+import { type AdsOrder, COSTLIEST_FIRST } from '#common/ads-order.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import type { SegmentedOption } from '#renderer/ui/controls.tsx';
 
@@ -42,6 +43,10 @@ export function adsLayoutOf(provider: AdsProvider, level: AdsLevel): AdsLayout {
   if (provider !== 'apple') return 'network';
   return level === 'country' ? 'country' : 'apple';
 }
+
+/** By a column that the table has: another layout has others. */
+export const useAdsOrder = (provider: AdsProvider, level: AdsLevel) =>
+  useKeptChoice<AdsOrder>(`ads order ${adsLayoutOf(provider, level)}`, COSTLIEST_FIRST);
 
 /** Keywords and TikTok's ad groups bid. */
 export function budgetTitle(provider: AdsProvider, level: AdsLevel): string {

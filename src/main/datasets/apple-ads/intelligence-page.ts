@@ -5,6 +5,7 @@ import type {
   KeywordIntelligencePageQuery,
   KeywordIntelligencePayload,
 } from '#bridge/revenue.ts';
+import { COSTLIEST_FIRST, inAdsOrder } from '#common/ads-order.ts';
 import { isNamed } from '#common/ads-payloads.ts';
 import { stateOfStoreFile } from '#main/databases/connector-store.ts';
 import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
@@ -16,6 +17,7 @@ let last: { key: string; payload: KeywordIntelligencePayload } | null = null;
 
 export function getKeywordIntelligencePage({
   search = '',
+  order = COSTLIEST_FIRST,
   offset = 0,
   limit = PAGE_ROWS,
   ...query
@@ -23,6 +25,6 @@ export function getKeywordIntelligencePage({
   const key = JSON.stringify([stateOfStoreFile('monetization'), query]);
   if (last?.key !== key) last = { key, payload: getKeywordIntelligencePayload(query) };
   const { payload } = last;
-  const found = payload.rows.filter(isNamed(search));
+  const found = inAdsOrder(payload.rows.filter(isNamed(search)), order, payload.currency);
   return { ...payload, rows: found.slice(offset, offset + limit), rowCount: found.length };
 }

@@ -3,6 +3,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
+import type { AdsOrder } from '#common/ads-order.ts';
 import type { AdsIntelligencePayload, AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
 import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
@@ -94,10 +95,23 @@ type AdsReportProps = {
   onMore?: () => void;
   level: AdsLevel;
   apps: readonly UserApp[];
+  order: AdsOrder;
+  onOrder: (order: AdsOrder) => void;
 };
 
 export function AdsReport(props: AdsReportProps) {
-  const { provider, payload, isLive = false, rows, rowCount, onMore, level, apps } = props;
+  const {
+    provider,
+    payload,
+    isLive = false,
+    rows,
+    rowCount,
+    onMore,
+    level,
+    apps,
+    order,
+    onOrder,
+  } = props;
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = rows.find((row) => rowKey(row) === selectedKey);
   return (
@@ -115,7 +129,7 @@ export function AdsReport(props: AdsReportProps) {
       </div>
       <div className="flex min-h-0 flex-1">
         <AdsDataTable
-          {...{ provider, rows, rowCount, onMore, level, apps, selectedKey }}
+          {...{ provider, rows, rowCount, onMore, level, apps, order, onOrder, selectedKey }}
           onSelect={setSelectedKey}
         />
         {selected && (

@@ -15,7 +15,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { readAllAdsRows, useAdsIntelligence } from '../intelligence-data.ts';
-import { useAdsLevel } from '../levels.ts';
+import { useAdsLevel, useAdsOrder } from '../levels.ts';
 import { RoasWorkflowPanel } from '../playbook-panel.tsx';
 import { AdsBar, AdsReport } from './ads-report.tsx';
 
@@ -34,8 +34,10 @@ export function AdsView({
   const appId = app?.store_app_id ?? null;
   const [rangeDays, setRangeDays] = useKeptChoice('ads range', FIRST_RANGE);
   const [level, setLevel] = useAdsLevel('apple');
+  const [order, setOrder] = useAdsOrder('apple', level);
   const [filter, setFilter] = useState('');
-  const wanted = { appId, days: rangeDays, level, search: useDeferredValue(filter.trim()) };
+  const search = useDeferredValue(filter.trim());
+  const wanted = { appId, days: rangeDays, level, search, order };
   const query = useAdsIntelligence(wanted);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
@@ -84,7 +86,8 @@ export function AdsView({
             <AdsReport
               key={level}
               provider="apple"
-              {...{ payload, level, apps }}
+              {...{ payload, level, apps, order }}
+              onOrder={setOrder}
               rows={payload.rows}
               rowCount={payload.rowCount}
               onMore={query.fetchNextPage}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { AdsOrder, AdsOrderKey } from '#common/ads-order.ts';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -18,7 +19,7 @@ import {
 import { adsBudgetLabel, adsDisplayStatus } from '../row-texts.ts';
 import { AdsCountries, AdsName, AdsTrend, Country, Estimate, formatRate, Roas } from './cells.tsx';
 
-type AdsColumn = Column<AdsPerformanceRow> & {
+type AdsColumn = Column<AdsPerformanceRow, AdsOrderKey> & {
   /** The pane of a row tells it, too. */
   isInPane?: boolean;
 };
@@ -29,13 +30,18 @@ const figure = (title: string, cell: AdsColumn['cell']): AdsColumn => ({
   cell,
 });
 
-const money = (
-  title: string,
-  read: (row: AdsPerformanceRow) => number | null | undefined,
-): AdsColumn => figure(title, (row) => formatCurrencyAmount(read(row), row.currency || 'USD'));
+/** The highest first, and the other way round. */
+const ranked = (title: string, sortKey: AdsOrderKey, cell: AdsColumn['cell']): AdsColumn => ({
+  ...figure(title, cell),
+  sortKey,
+  startsDescending: true,
+});
 
-const count = (title: string, read: (row: AdsPerformanceRow) => number): AdsColumn =>
-  figure(title, (row) => <ShortFigure value={read(row)} />);
+const money = (title: string, key: 'spend' | 'avgCpa' | 'avgCpt' | 'revenue'): AdsColumn =>
+  ranked(title, key, (row) => formatCurrencyAmount(row[key], row.currency || 'USD'));
+
+const count = (title: string, key: 'taps' | 'impressions' | 'installs'): AdsColumn =>
+  ranked(title, key, (row) => <ShortFigure value={row[key]} />);
 
 const STATUS: AdsColumn = {
   title: 'Status',
@@ -44,19 +50,19 @@ const STATUS: AdsColumn = {
     return tone === 'muted' ? label : <Status tone={tone}>{label}</Status>;
   },
 };
-const SPEND = money('Spend', (row) => row.spend);
+const SPEND = money('Spend', 'spend');
 const TREND: AdsColumn = {
   title: 'Trend',
   cell: (row) => <AdsTrend values={row.trend} />,
   isInPane: true,
 };
-const COST_PER_RESULT = money('CPA', (row) => row.avgCpa);
+const COST_PER_RESULT = money('CPA', 'avgCpa');
 const estimate = ({ cell, ...column }: AdsColumn): AdsColumn => ({
   ...column,
   cell: (row) => <Estimate row={row}>{cell(row)}</Estimate>,
 });
-const revenue = (title: string) => estimate(money(title, (row) => row.revenue));
-const ROAS = estimate(figure('ROAS', (row) => <Roas row={row} />));
+const revenue = (title: string) => estimate(money(title, 'revenue'));
+const ROAS = estimate(ranked('ROAS', 'roas', (row) => <Roas row={row} />));
 
 type Shown = { level: AdsLevel; provider: AdsProvider; apps: readonly UserApp[] };
 
@@ -74,7 +80,7 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
   country: () => [
     { title: 'Country', cell: (row) => <Country name={row.name} /> },
     SPEND,
-    count('Installs', (row) => row.installs),
+    count('Installs', 'installs'),
     revenue('Revenue'),
     ROAS,
   ],
@@ -85,8 +91,8 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
     budget(shown),
     SPEND,
     TREND,
-    { ...count('Taps', (row) => row.taps), isInPane: true },
-    count('Installs', (row) => row.installs),
+    { ...count('Taps', 'taps'), isInPane: true },
+    count('Installs', 'installs'),
     COST_PER_RESULT,
     revenue('RC Revenue'),
     ROAS,
@@ -96,12 +102,12 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
     STATUS,
     budget(shown),
     SPEND,
-    count('Clicks', (row) => row.taps),
-    { ...count('Impressions', (row) => row.impressions), isInPane: true },
-    count(resultsTitle(shown.provider), (row) => row.installs),
+    count('Clicks', 'taps'),
+    { ...count('Impressions', 'impressions'), isInPane: true },
+    count(resultsTitle(shown.provider), 'installs'),
     COST_PER_RESULT,
-    { ...money('CPC', (row) => row.avgCpt), isInPane: true },
-    { ...figure('CTR', (row) => formatRate(row.ttr)), isInPane: true },
+    { ...money('CPC', 'avgCpt'), isInPane: true },
+    { ...ranked('CTR', 'ttr', (row) => formatRate(row.ttr)), isInPane: true },
   ],
 };
 
@@ -122,6 +128,8 @@ type AdsDataTableProps = Shown & {
   /** With those that aren't read yet. */
   rowCount?: number | undefined;
   onMore?: (() => void) | undefined;
+  order: AdsOrder;
+  onOrder: (order: AdsOrder) => void;
   selectedKey: string | null;
   onSelect: (key: string | null) => void;
 };
@@ -130,6 +138,8 @@ export function AdsDataTable({
   rows,
   rowCount = rows.length,
   onMore,
+  order,
+  onOrder,
   selectedKey,
   onSelect,
   ...shown
@@ -138,6 +148,7 @@ export function AdsDataTable({
     ({ isInPane }) => !isInPane || selectedKey === null,
   );
   const [length, setLength] = useState(ROWS_AT_ONCE);
+  const shownRows = rows.slice(0, length);
   return (
     <Table
       // So that names have room in the smallest window.
@@ -146,18 +157,20 @@ export function AdsDataTable({
     >
       <DataTable
         columns={columns.map((column, place) => ({ ...column, className: lookOf(columns, place) }))}
-        rows={rows.slice(0, length)}
+        rows={shownRows}
+        sorting={order}
+        onSort={onOrder}
         keyOf={rowKey}
         onOpen={(row) => onSelect(rowKey(row) === selectedKey ? null : rowKey(row))}
         isSelected={(row) => rowKey(row) === selectedKey}
         empty="No rows match the current filters."
         footer={
-          rowCount > length && (
+          rowCount > shownRows.length && (
             <Button
               variant="ghost"
               size="sm"
               onClick={() => {
-                setLength(length + ROWS_AT_ONCE);
+                setLength(shownRows.length + ROWS_AT_ONCE);
                 onMore?.();
               }}
             >

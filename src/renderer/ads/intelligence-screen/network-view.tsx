@@ -2,7 +2,8 @@
 
 import { useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
-import { type AdsPerformanceRow, isNamed } from '#common/ads-payloads.ts';
+import { inAdsOrder } from '#common/ads-order.ts';
+import { isNamed } from '#common/ads-payloads.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
@@ -19,7 +20,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useNetworkAds } from '../intelligence-data.ts';
-import { useAdsLevel } from '../levels.ts';
+import { useAdsLevel, useAdsOrder } from '../levels.ts';
 import { AdsBar, AdsReport } from './ads-report.tsx';
 
 /** The network no longer takes the owner's token. */
@@ -40,14 +41,11 @@ export function NetworkAdsView({
   const provider = network === 'meta_ads' ? 'meta' : 'tiktok';
   const [rangeDays, setRangeDays] = useKeptChoice('ads range', FIRST_RANGE);
   const [level, setLevel] = useAdsLevel(provider);
+  const [order, setOrder] = useAdsOrder(provider, level);
   const [filter, setFilter] = useState('');
   const query = useNetworkAds(network, level, isLive ? rangeDays : null);
   const { data } = query;
-  // Amounts in other currencies than the totals can't be ranked among them.
-  const isForeign = ({ currency }: AdsPerformanceRow) => Number(currency !== data?.currency);
-  const rows = (data?.rows ?? [])
-    .filter(isNamed(filter))
-    .sort((one, other) => isForeign(one) - isForeign(other) || other.spend - one.spend);
+  const rows = inAdsOrder((data?.rows ?? []).filter(isNamed(filter)), order, data?.currency);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
     inlineMeta: !isLive && <LocalBadge />,
@@ -93,7 +91,11 @@ export function NetworkAdsView({
         >
           {(payload) =>
             payload && (
-              <AdsReport key={level} {...{ provider, payload, isLive, rows, level, apps }} />
+              <AdsReport
+                key={level}
+                {...{ provider, payload, isLive, rows, level, apps, order }}
+                onOrder={setOrder}
+              />
             )
           }
         </QueryView>
