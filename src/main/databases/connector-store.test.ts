@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -219,4 +220,24 @@ test('every table has its domain', async () => {
     'seo_growth',
     null,
   ]);
+});
+
+test('in a profile that has moved to another home folder, too, a missing database is told', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'store-'));
+  await storeIn(home);
+  const before = await import('./desktop-database.ts');
+  before.openDesktopDatabase(path.join(home, 'settings.db')).close();
+  const moved = `${home}-moved`;
+  renameSync(home, moved);
+  rmSync(path.join(moved, 'settings.db'));
+
+  await storeIn(moved);
+  const { openDesktopDatabase } = await import('./desktop-database.ts');
+  const { takeNotices } = await import('#node/notices.ts');
+  const start = () => {
+    openDesktopDatabase(path.join(moved, 'settings.db')).close();
+    return takeNotices();
+  };
+  expect(start()).toEqual([expect.stringMatching(/connections.* is gone/)]);
+  expect(start()).toEqual([]);
 });

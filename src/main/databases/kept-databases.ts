@@ -1,5 +1,6 @@
-/** Databases that there have been on this machine: a deleted one leaves no other trace. */
+/** Databases that this profile has had: a deleted one leaves no other trace. */
 
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { asArray } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
@@ -8,19 +9,27 @@ import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
 
 const LIST = path.join(connectorFolder(), 'kept-databases.json');
 
-const keptFiles = (): unknown[] => asArray(parseRecord(readPrivateFile(LIST) ?? '')?.files);
+const keptFiles = (): string[] =>
+  asArray(parseRecord(readPrivateFile(LIST) ?? '')?.files).map(String);
 
-const write = (files: unknown[]) => writePrivateFile(LIST, JSON.stringify({ files }));
+const write = (files: string[]) => writePrivateFile(LIST, JSON.stringify({ files }));
 
-export const wasKept = (file: string): boolean => keptFiles().includes(file);
+/** As seen from the home folder, for a profile may move to another one. Earlier versions wrote whole paths. */
+function isNameOf(file: string) {
+  const name = nameOf(file);
+  return (one: string) => one.endsWith(name);
+}
+
+const nameOf = (file: string) => path.relative(homedir(), file);
+
+export const wasKept = (file: string): boolean => keptFiles().some(isNameOf(file));
 
 export function rememberKept(file: string): void {
-  const files = keptFiles();
-  if (!files.includes(file)) write([...files, file]);
+  if (!wasKept(file)) write([...keptFiles(), nameOf(file)]);
 }
 
 /** Its loss has been told. */
 export function forgetKept(file: string): void {
-  const files = keptFiles();
-  if (files.includes(file)) write(files.filter((one) => one !== file));
+  const isIt = isNameOf(file);
+  if (wasKept(file)) write(keptFiles().filter((one) => !isIt(one)));
 }
