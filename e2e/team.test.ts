@@ -112,6 +112,15 @@ test("an editor of one app sees no other, and can't remove the owner", async () 
   const saved = await reportOf('Mine', { user_app_id: own?.id });
   expect(await send('POST', '/rest/v1/reports', saved)).toBe(201);
   expect(await reports()).toEqual([{ title: 'Mine' }]);
+
+  // What is open to them stays the owner's, and leads to no other app.
+  const thief = { user_id: (await rows(`workspace_members?role=eq.editor`))[0]?.user_id };
+  expect(await send('PATCH', `/rest/v1/user_apps?id=eq.${own?.id}`, thief)).toBe(400);
+  const market = '/rest/v1/app_store_keyword_ranks?rank=gt.0';
+  expect(await send('PATCH', market, { rank: 1 })).toBe(400);
+  const step = (appId: string) =>
+    send('POST', '/api/workflows/run', { toolName: 'get_country_breakdown', args: { appId } });
+  expect(await Promise.all([app.appleId, other.appleId].map(step))).toEqual([200, 422]);
 });
 
 test('a viewer changes nothing and can leave', async () => {

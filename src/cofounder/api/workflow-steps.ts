@@ -15,7 +15,7 @@ import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts'
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
 import { searchAppStore } from '#integrations/store-data/app-store-lookup.ts';
 import type { Handler } from '#server/api/area.ts';
-import { appsOfSeat, ownerOf } from '#server/api/requests.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf } from '#server/api/requests.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
@@ -108,11 +108,12 @@ const call = async ({ execute }: Tool, input: unknown): Promise<unknown> =>
 async function toolsOf(c: ServerContext): Promise<ToolSet> {
   const ownerEmail = ownerOf(c);
   await optional('the integrations of stores', undefined, ensureStoreIntegrations(ownerEmail));
-  const [saved, apps, sources] = await Promise.all([
+  const [saved, allApps, sources] = await Promise.all([
     loadCofounderPreferences(ownerEmail),
     loadOwnerApps(ownerEmail),
     knownSources(ownerEmail),
   ]);
+  const apps = allApps.filter(({ app_id }) => isAppOfSeat(c, app_id));
   const prefs = saved ?? mapPreferences({ owner_email: ownerEmail });
   const appId = (apps.find((app) => app.is_live) ?? apps[0])?.app_id ?? '';
   const groups = buildAskToolGroups({

@@ -5,7 +5,6 @@ import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { onlyAsAsked, toolsFor } from '../tool-rights.ts';
-import { limitToApps } from './app-limit.ts';
 import { withoutIcons } from './lean-replies.ts';
 import { selectAskTools } from './select-tools.ts';
 import { withFailures } from './tool-failures.ts';
@@ -41,5 +40,5 @@ export function buildAskTools(
   }
   // Where no owner speaks, the tools that are offered change nothing of theirs.
   const careful = ctx.autonomous ? tools : onlyAsAsked(tools, { ...ctx, question });
-  return withFailures(ctx.appIds ? limitToApps(careful, ctx.appIds) : careful);
+  return withFailures(careful);
 }

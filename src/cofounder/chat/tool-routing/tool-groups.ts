@@ -38,6 +38,7 @@ import { buildSuperwallReadTools } from '../ask-tools-superwall.ts';
 import { buildDocumentReadTools, buildDocumentWriteTools } from '../library-tools.ts';
 import { buildPatchProposalTool } from '../patch-tool.ts';
 import { buildExaSearchTools } from '../web-tools.ts';
+import { limitToApps } from './app-limit.ts';
 import type { AskToolGroup } from './select-tools.ts';
 import {
   ADS_TOPIC,
@@ -57,8 +58,17 @@ import {
   WEB_TOPIC,
 } from './topics.ts';
 
-/** The order decides which tools give way when there are too many: the last ones first. */
+/** Whoever has a seat for some apps gets tools that reach no others. */
 export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
+  const { appIds } = ctx;
+  const groups = allGroups(ctx);
+  return appIds
+    ? groups.map((group) => ({ ...group, tools: limitToApps(group.tools, appIds) }))
+    : groups;
+}
+
+/** The order decides which tools give way when there are too many: the last ones first. */
+function allGroups(ctx: AskToolContext): AskToolGroup[] {
   return [
     { id: 'my_apps', tools: { ...buildMyAppsReadTools(ctx), ...buildMyAppsWriteTools(ctx) } },
     { id: 'core', tools: { ...buildReadTools(ctx), ...buildWriteTools(ctx) } },
