@@ -11,6 +11,8 @@ test.each([
   ['PATCH', '/connect/Google/credentials', 'editor'],
   ['POST', '/connect/tiktok-ads/advertisers/77/default', 'admin'],
   ['POST', '/connect/tiktok-ads/advertisers/7/7/default', 'editor'],
+  ['PUT', '/connect/tiktok-ads/advertisers/selection', 'admin'],
+  ['PUT', '/connect/meta-ads/ad-accounts/selection', 'admin'],
   ['DELETE', '/v1/workspaces/1/members/2', 'viewer'],
   ['PROPFIND', '/cofounder/preferences', 'editor'],
   ['POST', '/v1cofounder/preferences', 'editor'],
@@ -25,7 +27,7 @@ test.each([
   ['/workspaces/1', false, false],
   ['/cofounder/integrations/telegram/link', true, true],
   ['/cofounder/integrations', false, true],
-  ['/connect/meta-ads/advertisers', false, true],
+  ['/connect/meta-ads/campaigns', false, true],
   ['/connect/revenuecat/oauth/start', false, true],
   ['/v1', false, false],
 ])('%s: personal %s, account-level %s', (path, isPersonal, isAccountLevel) => {

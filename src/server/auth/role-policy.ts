@@ -12,7 +12,7 @@ const POLICY: readonly (readonly [path: RegExp, minimum: WorkspaceRole])[] = [
   [/^\/connect\/[a-z-]+\/credentials/, 'admin'],
   [/^\/connect\/revenuecat\/webhook\//, 'admin'],
   [
-    /^\/connect\/(meta-ads|tiktok-ads|apple-ads)\/(oauth|accounts|advertisers\/[^/]+\/default)/,
+    /^\/connect\/(meta-ads|tiktok-ads|apple-ads)\/(oauth|accounts|ad-accounts|advertisers\/([^/]+\/default|selection))/,
     'admin',
   ],
   [/^\/connect\/social\/accounts/, 'admin'],
@@ -33,8 +33,9 @@ const PERSONAL_PATHS =
 
 const ACCOUNT_LEVEL_PATHS = [
   /^\/auth\/(create-key|regenerate-key|update-scopes|keys)/,
-  /^\/connect\/(credentials|[a-z-]+\/credentials|revenuecat\/webhook\/|social\/accounts)/,
-  /^\/connect\/(meta-ads|tiktok-ads|apple-ads|revenuecat)\/(oauth|accounts|advertisers)/,
+  /^\/connect\/(credentials|[a-z-]+\/credentials|social\/accounts)/,
+  // An ad account advertises all apps.
+  /^\/connect\/(meta-ads|tiktok-ads|apple-ads|revenuecat)\//,
   /^\/(cofounder|growth\/connect|seo\/settings|routing)\//,
 ];
 
