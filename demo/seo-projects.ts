@@ -63,7 +63,7 @@ export async function fillSeoProjects(
       });
     }
   }
-  discoverCompetitors(project);
+  await discoverCompetitors(project);
   seoDb().exec(
     `UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z',
        round_began_at = '${lastDay}T07:11:00.000Z',

@@ -8,8 +8,13 @@ export type CamelCased<Row> = {
   [Column in keyof Row as Column extends string ? Camel<Column> : Column]: Row[Column];
 };
 
+/** Thousands of rows have the same few columns. */
+const members = new Map<string, string>();
+
 export const camelCase = (column: string): string =>
-  column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+  members.getOrInsertComputed(column, () =>
+    column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase()),
+  );
 
 export const camelCased = <Row extends object>(row: Row): CamelCased<Row> =>
   Object.fromEntries(

@@ -111,7 +111,11 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         answers,
       );
   const database = openDesktopDatabase();
-  const seo = createSeoAnswers(database, () => isHere('dataforseo', 'seo'));
+  const seo = createSeoAnswers(
+    database,
+    () => isHere('dataforseo', 'seo'),
+    (...asked) => readElsewhere('seoAnswer', asked),
+  );
   noticeMissingStoreFiles(database);
   setUnreadableStoreFilesAside();
   migrateLegacyConnectorDb();

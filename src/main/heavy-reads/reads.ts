@@ -15,6 +15,7 @@ export const HEAVY_READS = {
     (await import('#main/datasets/app-store-connect/subscription-metrics.ts'))
       .getSubscriptionMetricsPayload,
   connectorAnswer: async () => (await import('#main/connector/stored-answers.ts')).answerFromStore,
+  seoAnswer: async () => (await import('#main/seo/engine.ts')).createSeoEngine(null),
   localChatAnswer: async () => (await import('#main/local-chat/tools.ts')).answerFromFigures,
   localChatContext: async () => (await import('#main/local-chat/context.ts')).readFigureParts,
 };

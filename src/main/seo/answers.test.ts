@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { requestOf } from '#common/api/request.ts';
 import { onThisMachine } from '#common/api/route.ts';
 import { seoProjectRoutes } from '#common/api/seo.ts';
@@ -24,14 +24,21 @@ test.each([
 ])(
   '$name are answered here where the $chosen is chosen: $isHere',
   ({ request, chosen, isHere }) => {
-    const { pages } = createSeoAnswers({} as DesktopDatabase, () => chosen === 'machine');
+    const { pages } = createSeoAnswers({} as DesktopDatabase, () => chosen === 'machine', vi.fn());
     expect(pages.handles({ accessToken: '', ...request })).toBe(isHere);
   },
 );
 
 test('other processes hear that the projects are elsewhere', async () => {
-  const answers = createSeoAnswers({} as DesktopDatabase, () => false);
+  const answers = createSeoAnswers({} as DesktopDatabase, () => false, vi.fn());
   expect(await answers.read({ ownerEmail: 'maya@lanternrow.example', path: '/seo/projects' })).toBe(
     null,
   );
+});
+
+test('what counts over all checks is read outside the main process', async () => {
+  const elsewhere = vi.fn(async () => ({ ok: true, status: 200, data: { data: 'curve' } }));
+  const answers = createSeoAnswers({} as DesktopDatabase, () => true, elsewhere);
+  const { path } = requestOf(seoProjectRoutes.getVisibility, { id: 'proj_1', days: 30 });
+  expect(await answers.read({ ownerEmail: 'maya@lanternrow.example', path })).toBe('curve');
 });

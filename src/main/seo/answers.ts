@@ -1,19 +1,30 @@
 /** When search engine optimisation is answered on this machine, and to whom. */
 
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
-import type { ApiRequest } from '#common/api/request.ts';
+import { type ApiRequest, isFor } from '#common/api/request.ts';
+import { seoProjectRoutes } from '#common/api/seo.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { identityFromToken, type OwnAnswers } from '#main/account/hosted-api.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import type { SeoEngine } from './engine.ts';
 
-export function createSeoAnswers(database: DesktopDatabase, isHere: () => boolean) {
+/** They count over all keywords of a project and over all checks of these. */
+const { getStats, getVisibility, getMovers } = seoProjectRoutes;
+const LONG_READS = { getStats, getVisibility, getMovers };
+
+export function createSeoAnswers(
+  database: DesktopDatabase,
+  isHere: () => boolean,
+  readElsewhere: SeoEngine,
+) {
   let engine: Promise<SeoEngine> | null = null;
 
   async function ask(
     request: Omit<ApiRequest, 'apiBase'>,
     ownerEmail: string,
   ): Promise<ApiProxyResult> {
+    if (isFor({ ...request, apiBase: 'api' }, LONG_READS))
+      return readElsewhere(request, ownerEmail);
     // Not everybody needs it.
     engine ??= import('./engine.ts').then(({ createSeoEngine }) => createSeoEngine(database));
     return (await engine)(request, ownerEmail);

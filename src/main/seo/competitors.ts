@@ -57,20 +57,21 @@ export async function analyzeCompetitor(
 }
 
 /** After a scan: websites that keep showing up in the results. Returns how many are new. */
-export function discoverCompetitors(project: SeoProject): number {
+export async function discoverCompetitors(project: SeoProject): Promise<number> {
   try {
-    return addFromResults(project);
+    return await addFromResults(project);
   } catch (error) {
     log.warn(`competitor discovery failed: ${errorMessage(error)}`);
     return 0;
   }
 }
 
-function addFromResults({ id: projectId, ownerEmail, websiteDomain }: SeoProject): number {
-  const known = new Map(listCompetitors(projectId).map((each) => [each.domain, each]));
-  const seen = collectSerpDomains(projectId).filter(
+async function addFromResults(project: SeoProject): Promise<number> {
+  const { id: projectId, ownerEmail, websiteDomain } = project;
+  const seen = (await collectSerpDomains(projectId)).filter(
     ({ domain }) => domain !== websiteDomain && !isNoiseCompetitorDomain(domain),
   );
+  const known = new Map(listCompetitors(projectId).map((each) => [each.domain, each]));
   for (const { domain, keywords, avgPosition } of seen) {
     const competitor = known.get(domain);
     if (!competitor) continue;

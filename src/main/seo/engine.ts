@@ -44,7 +44,8 @@ const MAX_BODY_BYTES = 1024 * 1024;
 
 export type SeoEngine = ReturnType<typeof createSeoEngine>;
 
-export function createSeoEngine(database: DesktopDatabase) {
+/** Without the application's database the account at DataForSEO is neither read nor changed. */
+export function createSeoEngine(database: DesktopDatabase | null) {
   const app = new Hono<ServerEnv>();
   app.use(jsonBody(MAX_BODY_BYTES), (c, next) => {
     const { ownerEmail } = c.env as { ownerEmail: string };
@@ -57,7 +58,7 @@ export function createSeoEngine(database: DesktopDatabase) {
     ...area(seoCompetitorRoutes, async () => competitors),
     ...area(seoDomainRoutes, async () => domains),
     ...area(seoAuditRoutes, async () => audits),
-    ...area(seoProviderRoutes, async () => providerOf(database)),
+    ...(database ? area(seoProviderRoutes, async () => providerOf(database)) : []),
   ]);
   app.notFound((c) => {
     const path = c.req.path.replace(/^\/seo/, '');

@@ -108,7 +108,7 @@ async function scan(
     return summary;
   }
   if (!signal?.aborted) await refreshStaleMetrics(project, keywords);
-  summary.competitorsAdded = discoverCompetitors(project);
+  summary.competitorsAdded = await discoverCompetitors(project);
   markScanned(project.id);
   return summary;
 }

@@ -1,5 +1,7 @@
 /** Where a project stood for a keyword, check by check; the keyword itself has the latest places. */
 
+import { setImmediate } from 'node:timers/promises';
+import { rounded } from '#common/rounded.ts';
 import type { OrganicItem, SeoKeyword, SeoRankCheck } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
@@ -176,17 +178,43 @@ export function listRankHistory(keywordId: string, days = 90, limit = 200): SeoR
 
 type SerpDomain = { domain: string; appearances: number; avgPosition: number; keywords: number };
 
+/** Of whose results so many are read at once: what else is asked has its turn in between. */
+const KEYWORDS_AT_ONCE = 100;
+
 /** Who stood among the top results lately, the most frequent first. */
-export function collectSerpDomains(projectId: string, days = 7): SerpDomain[] {
-  return seoDb()
-    .prepare(
-      `SELECT lower(result.value ->> 'domain') AS domain, count(*) AS appearances,
-         round(avg(result.value ->> 'position'), 1) AS avgPosition,
-         count(DISTINCT k.id) AS keywords
-       FROM seo_keywords k ${WITH_CHECKS}, json_each(top_results) AS result
-       WHERE k.project_id = ? AND c.checked_at >= ?
-         AND result.value ->> 'domain' <> ''
-       GROUP BY 1 ORDER BY appearances DESC, avgPosition`,
-    )
-    .all(projectId, timeDaysAgo(days)) as SerpDomain[];
+export async function collectSerpDomains(projectId: string, days = 7): Promise<SerpDomain[]> {
+  const since = timeDaysAgo(days);
+  const checked = seoDb()
+    .prepare('SELECT id FROM seo_keywords WHERE project_id = ? AND last_checked_at >= ?')
+    .all(projectId, since)
+    .map(({ id }) => id);
+  const read = seoDb().prepare(
+    `SELECT lower(result.value ->> 'domain') AS domain, count(*) AS appearances,
+       sum(result.value ->> 'position') AS positions, count(DISTINCT k.id) AS keywords
+     FROM seo_keywords k ${WITH_CHECKS}, json_each(top_results) AS result
+     WHERE k.id IN (SELECT value FROM json_each(?)) AND c.checked_at >= ?
+       AND result.value ->> 'domain' <> ''
+     GROUP BY 1`,
+  );
+  const found = new Map<string, Omit<SerpDomain, 'avgPosition'> & { positions: number }>();
+  for (let from = 0; from < checked.length; from += KEYWORDS_AT_ONCE) {
+    const some = JSON.stringify(checked.slice(from, from + KEYWORDS_AT_ONCE));
+    for (const row of read.all(some, since)) {
+      const domain = String(row.domain);
+      const none = { domain, appearances: 0, positions: 0, keywords: 0 };
+      const sums = found.getOrInsert(domain, none);
+      for (const sum of ['appearances', 'positions', 'keywords'] as const) {
+        sums[sum] += Number(row[sum]);
+      }
+    }
+    await setImmediate();
+  }
+  return [...found.values()]
+    .map(({ positions, ...sums }) => ({
+      ...sums,
+      avgPosition: rounded(positions / sums.appearances, 1),
+    }))
+    .sort(
+      (one, other) => other.appearances - one.appearances || one.avgPosition - other.avgPosition,
+    );
 }
