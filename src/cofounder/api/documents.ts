@@ -50,7 +50,11 @@ export const listDocuments: Handler<typeof documentRoutes.listDocuments> = async
     includePrivate: true,
     isDeleted: String(given.deleted) === 'true',
   });
-  const documents = listed.filter(({ appId }) => isReadableBySeat(c, appId));
+  const documents = listed
+    .filter(({ appId }) => isReadableBySeat(c, appId))
+    .map(({ path, appId, visibility, alwaysInject, size }) => {
+      return { path, appId, visibility, alwaysInject, size };
+    });
   return ok(c, { count: documents.length, documents });
 };
 

@@ -62,6 +62,12 @@ export type CofounderDocument = {
 /** `size` counts characters. */
 export type DocumentSummary = Omit<CofounderDocument, 'content'> & { size: number };
 
+/** No more than the library's list shows: it names thousands of them. */
+export type ListedDocument = Pick<
+  DocumentSummary,
+  'path' | 'appId' | 'visibility' | 'alwaysInject' | 'size'
+>;
+
 export type DocumentRevision = {
   id: string;
   revision: number;
@@ -93,7 +99,7 @@ export const documentRoutes = {
   /** `deleted` lists those that can be brought back, in place of the others. */
   listDocuments: coreRoute<
     { appId?: string; department?: string; deleted?: boolean },
-    { count: number; documents: DocumentSummary[] }
+    { count: number; documents: ListedDocument[] }
   >()('GET', '/cofounder/documents'),
   searchDocuments: coreRoute<
     { q: string; appId?: string; limit?: number },

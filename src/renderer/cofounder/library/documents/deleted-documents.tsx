@@ -15,8 +15,8 @@ export function DeletedDocuments() {
         Deleted ({deleted.length})
       </summary>
       <Failure error={error} className="px-2" />
-      {deleted.map(({ id, path }) => (
-        <div key={id} className="flex h-7 items-center gap-2 pr-0.5 pl-2 text-muted">
+      {deleted.map(({ path }) => (
+        <div key={path} className="flex h-7 items-center gap-2 pr-0.5 pl-2 text-muted">
           <span title={path} className="min-w-0 flex-1 truncate">
             {path}
           </span>

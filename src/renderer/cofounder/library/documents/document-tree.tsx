@@ -1,10 +1,10 @@
 import { Ellipsis, FileText, Folder, FolderOpen, Pin } from 'lucide-react';
 import { useState } from 'react';
 import {
-  type DocumentSummary,
   type DocumentVisibility,
   fileOf,
   isProtectedPath,
+  type ListedDocument,
 } from '#common/api/documents.ts';
 import { AppIcon, AppOptionLabel } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -32,7 +32,7 @@ type MetadataPatch =
   { alwaysInject: boolean } | { visibility: DocumentVisibility } | { appId: string | null };
 
 type DocumentTreeProps = {
-  documents: readonly DocumentSummary[];
+  documents: readonly ListedDocument[];
   apps: readonly UserApp[];
   selectedPath: string | null;
   isPending: (path: string) => boolean;
@@ -65,7 +65,7 @@ export function DocumentTree({
     <VirtualList
       aria-label="Documents"
       items={entries}
-      keyOf={(entry) => (typeof entry === 'string' ? `folder ${entry}` : entry.id)}
+      keyOf={(entry) => (typeof entry === 'string' ? `folder ${entry}` : entry.path)}
       estimatedHeight={28}
     >
       {(entry, place) =>
@@ -119,7 +119,7 @@ function FolderRow({ folder, isFirst, isOpen, onToggle }: FolderRowProps) {
 }
 
 type RowActions = {
-  document: DocumentSummary;
+  document: ListedDocument;
   apps: readonly UserApp[];
   pending: boolean;
   onUpdateMeta: (patch: MetadataPatch) => void;

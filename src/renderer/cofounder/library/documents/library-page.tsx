@@ -2,7 +2,7 @@
 
 import { BookOpen } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { BUSINESS_CONTEXT_PATH, type DocumentSummary } from '#common/api/documents.ts';
+import { BUSINESS_CONTEXT_PATH, type ListedDocument } from '#common/api/documents.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -108,7 +108,7 @@ const Placeholders = () => (
 
 /** Opens what the link names. A new library, and who asks for it, gets the founder's own documents. */
 function useAskedDocument(
-  documents: readonly DocumentSummary[] | undefined,
+  documents: readonly ListedDocument[] | undefined,
   link: { path?: string } | undefined,
 ) {
   const { mutateAsync: seed } = useSeedDocuments();

@@ -1,5 +1,5 @@
 import { FileText, X } from 'lucide-react';
-import { type DocumentSummary, fileOf } from '#common/api/documents.ts';
+import { fileOf, type ListedDocument } from '#common/api/documents.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { AlwaysInjected } from './document-tree.tsx';
@@ -7,7 +7,7 @@ import { AlwaysInjected } from './document-tree.tsx';
 type Tab = {
   path: string;
   /** Absent while the list doesn't hold it. */
-  document: DocumentSummary | undefined;
+  document: ListedDocument | undefined;
 };
 
 type TabStripProps = {
