@@ -83,16 +83,19 @@ export async function getProductGroupApps(
   return (await ordered.overrideTypes<UserApp>()).data;
 }
 
+/** The apps' own rows and those of their products' other builds. */
 export async function getProductGroupRowIds(
   client: Database,
   userId: string,
-  rowId: string,
+  rowIds: readonly string[],
 ): Promise<string[]> {
-  const { data: row } = await rowsOfOwner(client, userId).eq('id', rowId).maybeSingle();
-  if (!row) throw new Error('App not found');
-  if (!row.product_group_id) return [rowId];
-  const group = await getProductGroupApps(client, row.product_group_id, { userId });
-  return group.length > 0 ? group.map((app) => app.id) : [rowId];
+  const apps = await listUserApps(client, userId);
+  const chosen = apps.filter(({ id }) => rowIds.includes(id));
+  if (chosen.length === 0) throw new Error('App not found');
+  const products = new Set(chosen.flatMap((app) => app.product_group_id ?? []));
+  const isMeant = (app: UserApp) =>
+    chosen.includes(app) || products.has(app.product_group_id ?? '');
+  return apps.filter(isMeant).map(({ id }) => id);
 }
 
 export async function addUserApp(
@@ -247,9 +250,9 @@ export async function removeUserApp(
 export async function setCofounderEnabled(
   client: Database,
   userId: string,
-  { rowId, enabled }: { rowId: string; enabled: boolean },
+  { rowIds, enabled }: { rowIds: readonly string[]; enabled: boolean },
 ): Promise<void> {
-  await writeProduct(client, userId, rowId, { cofounder_enabled: enabled });
+  await writeProducts(client, userId, rowIds, { cofounder_enabled: enabled });
 }
 
 export type IndividualDelivery = { individualEmail?: boolean; individualTelegram?: boolean };
@@ -264,17 +267,17 @@ export async function setCofounderIndividualDelivery(
     ...(individualEmail !== undefined && { cofounder_individual_email: individualEmail }),
     ...(individualTelegram !== undefined && { cofounder_individual_telegram: individualTelegram }),
   };
-  if (Object.keys(columns).length > 0) await writeProduct(client, userId, rowId, columns);
+  if (Object.keys(columns).length > 0) await writeProducts(client, userId, [rowId], columns);
 }
 
-async function writeProduct(
+async function writeProducts(
   client: Database,
   userId: string,
-  rowId: string,
+  rowIds: readonly string[],
   columns: RowChanges<'user_apps'>,
 ): Promise<void> {
-  const rowIds = await getProductGroupRowIds(client, userId, rowId);
-  const rows = client.from('user_apps').update(columns).eq('user_id', userId).in('id', rowIds);
+  const ids = await getProductGroupRowIds(client, userId, rowIds);
+  const rows = client.from('user_apps').update(columns).eq('user_id', userId).in('id', ids);
   const { data: written } = await rows.select('id');
   // Viewers of a workspace read its apps.
   if (written.length === 0) throw new Error("You can't change this app.");

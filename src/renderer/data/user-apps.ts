@@ -105,7 +105,7 @@ export const useAddUserApp = (userId: string) =>
   useAppsMutation((app: NewUserApp) => addUserApp(userId, app));
 
 export const useSetCofounderEnabled = (userId: string) =>
-  useAppsMutation((change: { rowId: string; enabled: boolean }) =>
+  useAppsMutation((change: { rowIds: readonly string[]; enabled: boolean }) =>
     setCofounderEnabled(supabase, userId, change),
   );
 

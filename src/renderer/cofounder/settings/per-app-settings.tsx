@@ -1,6 +1,6 @@
 /** For which apps the co-founder does its daily work. Each switch saves at once. */
 
-import { useId } from 'react';
+import { useId, useState } from 'react';
 import { APPS_FOR_DIGEST } from '#common/cofounder-preferences.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { useSession } from '#renderer/data/session.ts';
@@ -11,14 +11,16 @@ import {
   useSetCofounderEnabled,
   useSetCofounderIndividualDelivery,
 } from '#renderer/data/user-apps.ts';
-import { Label, Switch } from '#renderer/ui/controls.tsx';
+import { Button, Input, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { findable } from '#renderer/ui/findable.ts';
+import { findable, SHORT_LIST } from '#renderer/ui/findable.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 
 export function AppsSubsection() {
   const { userId } = useSession();
+  const [search, setSearch] = useState('');
   return (
     <QueryView
       query={useLiveApps(userId)}
@@ -37,6 +39,10 @@ export function AppsSubsection() {
     >
       {(apps) => {
         const isCombined = apps.filter(isBriefed).length >= APPS_FOR_DIGEST;
+        const wanted = search.trim().toLowerCase();
+        const found = findable(apps, getUserAppLabel).filter((app) =>
+          getUserAppLabel(app).toLowerCase().includes(wanted),
+        );
         return (
           <>
             {isCombined && (
@@ -46,7 +52,10 @@ export function AppsSubsection() {
                 briefing.
               </p>
             )}
-            {findable(apps, getUserAppLabel).map((app) => (
+            {apps.length > SHORT_LIST && (
+              <ManyApps apps={found} userId={userId ?? ''} search={search} onSearch={setSearch} />
+            )}
+            {found.map((app) => (
               <AppRow key={app.id} app={app} userId={userId ?? ''} isCombined={isCombined} />
             ))}
           </>
@@ -64,6 +73,57 @@ const Placeholders = () => (
     <Skeleton className="h-10" />
   </>
 );
+
+type ManyAppsProps = {
+  /** Those that the search leaves. */
+  apps: readonly UserApp[];
+  userId: string;
+  search: string;
+  onSearch: (search: string) => void;
+};
+
+function ManyApps({ apps, userId, search, onSearch }: ManyAppsProps) {
+  const enable = useSetCofounderEnabled(userId);
+  const running = apps.filter(isBriefed).length;
+  const switchAll = (enabled: boolean) => {
+    const changed = apps.filter((app) => isBriefed(app) !== enabled);
+    enable.mutate({ rowIds: changed.map(({ id }) => id), enabled });
+  };
+  return (
+    <div className="grid gap-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <Input
+          type="search"
+          aria-label="Search apps"
+          placeholder="Search apps…"
+          className="w-56"
+          value={search}
+          onChange={({ target }) => onSearch(target.value)}
+        />
+        <span className="mr-auto ml-2 text-muted">
+          {formatNumber(running)} of {formatNumber(apps.length)} run daily
+        </span>
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={enable.isPending || running === apps.length}
+          onClick={() => switchAll(true)}
+        >
+          All on
+        </Button>
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={enable.isPending || running === 0}
+          onClick={() => switchAll(false)}
+        >
+          All off
+        </Button>
+      </div>
+      <Failure error={enable.error} />
+    </div>
+  );
+}
 
 type AppRowProps = { app: UserApp; userId: string; isCombined: boolean };
 
@@ -92,7 +152,7 @@ function AppRow({ app, userId, isCombined }: AppRowProps) {
           id={id}
           checked={isOn}
           disabled={enable.isPending}
-          onCheckedChange={(enabled) => enable.mutate({ rowId: app.id, enabled })}
+          onCheckedChange={(enabled) => enable.mutate({ rowIds: [app.id], enabled })}
         />
       </div>
       {isCombined && isOn && (

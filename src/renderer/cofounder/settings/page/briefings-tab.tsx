@@ -90,9 +90,6 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
           />
         </SettingsRow>
       </SettingsGroup>
-      <SettingsGroup title="Apps">
-        <AppsSubsection />
-      </SettingsGroup>
       <SettingsGroup title="Content">
         <ChoiceRow
           label="Analysis"
@@ -131,6 +128,9 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
           isOn={draft.publicDiaryEnabled}
           onChange={(isOn) => onPatch('publicDiaryEnabled', isOn)}
         />
+      </SettingsGroup>
+      <SettingsGroup title="Apps">
+        <AppsSubsection />
       </SettingsGroup>
     </>
   );
