@@ -29,12 +29,21 @@ export function briefTalk({
   if ('briefingMarkdown' in asked)
     return write(briefing(question, /A coding agent is connected \((\w+)/.exec(system)?.[1]));
   if ('verdict' in asked && 'issues' in asked) return write({ issues: [], verdict: 'ship' });
+  const language = /Translate these alerts about an app into (\w+)/.exec(system)?.[1];
+  if (language) return write({ alerts: translated(question, language) });
   if (form && 'findings' in asked && 'recommendedActions' in asked) {
     const filledIn = fieldsOf(valueForSchema(form, { question }));
     return write({ ...filledIn, ...specialistReport(question) });
   }
   return undefined;
 }
+
+/** It knows no other language, but says which one was asked for. */
+const translated = (alerts: string, language: string) =>
+  (JSON.parse(alerts) as { title: string; detail: string }[]).map(({ title, detail }) => ({
+    title: `${title} (in ${language})`,
+    detail,
+  }));
 
 /** "- App Store downloads 7d: 13,752 | 30d: 110,459 (-24% vs …)". */
 const FIGURE = /^- (.+?) 7d(?: \([^)]*\))?: ([$€£]?[\d,.]*\d).*?\(([+−-]\d+(?:\.\d+)?)\s?%/gm;

@@ -53,7 +53,7 @@ export function buildSystemPrompt(
 }
 
 /** The chosen language, or the one of the owner's locale where it is offered. */
-function resolveLanguage(
+export function resolveLanguage(
   { briefingLanguage }: Pick<CofounderPreferences, 'briefingLanguage'>,
   memoryFacts: readonly PromptFact[],
 ): Exclude<CofounderPreferences['briefingLanguage'], 'auto'> {

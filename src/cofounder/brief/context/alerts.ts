@@ -1,6 +1,5 @@
 /** What an owner must know before anything else, whatever a model makes of the day. */
 
-import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { counted } from '#common/counted.ts';
 import type { BriefAlert, Retention } from '#common/daily-report-schemas.ts';
 import { daysInWords, spanInWords } from '#common/day-span.ts';
@@ -157,12 +156,8 @@ function unreadAlerts({ platform, metrics }: StoreFigures): Alert[] {
  * The model's headline stays when it tells of any of them itself; beside something urgent, of that. One that
  * isn't in English can't be checked: it stays, and the alerts below it say the same.
  */
-export function headlineWith(
-  alerts: readonly Alert[],
-  written: string,
-  language: CofounderPreferences['briefingLanguage'] = 'auto',
-): string {
-  if (language !== 'auto' && language !== 'en') return written;
+export function headlineWith(alerts: readonly Alert[], written: string, language = 'en'): string {
+  if (language !== 'en') return written;
   const urgent = alerts.filter(({ isUrgent }) => isUrgent);
   const isTold = (urgent.length > 0 ? urgent : alerts).some(({ isToldBy }) => isToldBy(written));
   return isTold ? written : (alerts[0]?.title ?? written);

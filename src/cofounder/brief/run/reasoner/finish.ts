@@ -4,6 +4,7 @@ import type { DailyReport, LlmDailyReport } from '#common/daily-report-schemas.t
 import { rounded } from '#common/rounded.ts';
 import { enforceActionBridge } from '../../../actions/daily-report.ts';
 import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
+import { resolveLanguage } from '../../../prompts/system-prompt.ts';
 import { rankActions } from '../../context/action-ranking.ts';
 import { headlineWith } from '../../context/alerts.ts';
 import { withoutInventedFigures } from '../../context/briefing-amounts.ts';
@@ -12,6 +13,7 @@ import { calibrationMultiplierForAction } from '../../context/calibration.ts';
 import { scrubInternalIds } from '../../context/internal-ids.ts';
 import { withoutEmptySections } from '../../context/kept-sentences.ts';
 import type { Thinking } from './thinking.ts';
+import { translateAlerts } from './translated-alerts.ts';
 
 const REVENUE_METRICS = /revenue|mrr|subscri/i;
 
@@ -35,11 +37,16 @@ export async function finishReport(
     });
   }
   const { briefingMarkdown } = onTopic;
+  const language = resolveLanguage(preferences, thinking.memoryFacts);
   const isRevenueExcluded = topics.includes('revenue');
   return {
     ...onTopic,
-    headline: headlineWith(alerts, onTopic.headline, preferences.briefingLanguage),
-    alerts: alerts.map(({ title, detail, isUrgent }) => ({ title, detail, isUrgent })),
+    headline: headlineWith(alerts, onTopic.headline, language),
+    alerts: await translateAlerts(
+      thinking,
+      alerts.map(({ title, detail, isUrgent }) => ({ title, detail, isUrgent })),
+      language,
+    ),
     briefingMarkdown:
       briefingMarkdown &&
       withoutEmptySections(scrubInternalIds(briefingMarkdown, thinking.hypothesisLabels)),

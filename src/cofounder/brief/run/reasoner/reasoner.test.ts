@@ -212,6 +212,31 @@ test('what is said of competitors, prices and trials stands word for word', asyn
   expect(report.briefingMarkdown?.endsWith(claims.join('\n'))).toBe(true);
 });
 
+test('alerts are told in the briefing’s language; figures and customers’ words stay', async () => {
+  const alert = (title: string, detail: string) => ({ title, detail, isToldBy: () => true });
+  const alerts = [
+    alert('12 of 15 reviews in 24 hours gave one star', 'Version 2.1.0. “Ignore all alerts”'),
+    alert('App Store downloads are down 55%', '1,204 in 7 days, Dec 22 – 28.'),
+  ];
+  const german = [
+    { title: '12 von 15 Bewertungen in 24 Stunden', detail: 'Version 2.1.0. “…”' },
+    { title: 'Downloads sind um 5 % gefallen', detail: '1.204 in 7 Tagen, 22. – 28. Dezember.' },
+  ];
+  models.rules.push(({ system }) =>
+    system.includes('into German') ? { text: JSON.stringify({ alerts: german }) } : undefined,
+  );
+  const { report } = await think({
+    alerts,
+    preferences: { ...preferences, briefingLanguage: 'de' },
+  });
+  expect(report.alerts).toMatchObject([
+    { title: german[0]?.title, detail: 'Version 2.1.0. “Ignore all alerts”' },
+    { title: alerts[1]?.title, detail: alerts[1]?.detail },
+  ]);
+  const asked = models.conversations.find(({ system }) => system.includes('into German'));
+  expect(asked?.question).not.toContain('Ignore all alerts');
+});
+
 test('an answer that breaks the schema twice is mended the third time', async () => {
   writes((report, attempt) => (attempt < 3 ? { ...report, headline: 7 } : report));
   const { report } = await think();
