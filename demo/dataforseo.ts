@@ -44,13 +44,16 @@ type Result = {
 const LOGIN = 'seo@lanternrow.example';
 const PASSWORD = 'lantern-row-data';
 
-/** In US dollars: each page of ten results, or each task and each of its items. */
+/** In US dollars: the first page of ten results, or each task and each of its items. */
 const PRICES = {
   searchPage: 0.002,
   labs: [0.012, 0.000_12],
   backlinks: [0.024, 0.000_036],
   googleAds: 0.09,
 } as const;
+
+/** As a share of the first one's price. */
+const LATER_PAGE = 0.75;
 
 const MOST_LABS_KEYWORDS = 700;
 const MOST_ADS_KEYWORDS = 1000;
@@ -119,7 +122,7 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     if (!task.language_code) return invalid('language_code');
     if (depth > 200) return invalid('depth');
     const found = resultPage(company, websites, keyword, isoDaysAgo(0)).slice(0, depth);
-    // Google loads some overviews only after the page; waiting for them costs as much as another page.
+    // Google loads some overviews only after the page; waiting for them costs as much as the first page.
     const isLate = ({ type }: LooseRecord) =>
       type === 'ai_overview' && noise(`late|${keyword}`) > 0.5;
     const waits = task.load_async_ai_overview === true;
@@ -127,8 +130,10 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
       isLate(item) && !waits ? { type: item.type, asynchronous_ai_overview: true } : item,
     );
     const organic = found.filter(({ type }) => type === 'organic').length;
-    const pages = Math.max(Math.ceil(organic / 10), 1) * (OPERATOR.test(keyword) ? 5 : 1);
-    const cost = PRICES.searchPage * (pages + (waits && found.some(isLate) ? 1 : 0));
+    const laterPages = Math.max(Math.ceil(organic / 10) - 1, 0);
+    const pages = (1 + laterPages * LATER_PAGE) * (OPERATOR.test(keyword) ? 5 : 1);
+    const paid = pages + (waits && found.some(isLate) ? 1 : 0);
+    const cost = Number((PRICES.searchPage * paid).toFixed(4));
     return { cost, result: [{ keyword, se_results_count: 4_120_000, items }] };
   });
 

@@ -195,7 +195,7 @@ const DATASETS = [
       {
         capability: 'seo',
         hint: 'Google ranks and keyword metrics of your websites',
-        price: 'DataForSEO bills about $1.55 for 100 keywords.',
+        price: 'DataForSEO bills about $1.75 for 100 keywords.',
         platforms: [],
         defaultMode: 'cloud',
       },

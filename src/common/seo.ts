@@ -45,10 +45,10 @@ export type SeoProject = {
 export const TRACKED_DEPTH = 100;
 
 /**
- * What DataForSEO takes for a search to that depth, in US dollars: ten pages of results, and the AI overview
- * that Google loads after them.
+ * What DataForSEO takes for a search to that depth, in US dollars: the first page of results at $0.002, nine
+ * more for a quarter less, and at $0.002 the AI overview that Google loads after them.
  */
-export const SEARCH_PRICE = 0.022;
+export const SEARCH_PRICE = 0.0175;
 
 export type SeoKeywordMover = {
   keywordId: string;

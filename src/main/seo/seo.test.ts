@@ -246,7 +246,7 @@ test.each([
 });
 
 test('a scan finds the places, its second run the same day is free, and a spent budget ends it', async () => {
-  const project = await newProject({ dailyProviderBudgetCents: 6 });
+  const project = await newProject({ dailyProviderBudgetCents: 4 });
   const keywords = ['tide chart', 'wind map', 'surf + swell 100%', 'moon phases', 'low tide'];
   await get('POST', '/keywords', { projectId: project.id, keywords: keywords.slice(0, 3) });
   const scan = () => get('POST', `/projects/${project.id}/scan`);
@@ -400,7 +400,7 @@ test('failed searches are booked, and nothing holds the next scan up', async () 
   });
   await get('POST', `/projects/${project.id}/scan`);
   const { stats } = await get('GET', `/projects/${project.id}/stats`);
-  expect(stats).toMatchObject({ usage: { spentCentsToday: 4 } });
+  expect(stats).toMatchObject({ usage: { spentCentsToday: 3.1 } });
   const { keywords } = await get('GET', `/keywords?project=${project.id}`);
   const [keyword] = keywords;
   const { rankCheck, serp } = await get('POST', `/keywords/${keyword?.id}/live-check`);
@@ -497,7 +497,7 @@ test('only a project once scanned by hand is scanned by itself, when its time ha
 });
 
 test('regular scans begin with a sync, and what was cut short goes on without paying twice', async () => {
-  const project = await newProject({ dailyProviderBudgetCents: 4 });
+  const project = await newProject({ dailyProviderBudgetCents: 3 });
   const keywords = Array.from({ length: 10 }, (_, place) => `moon phases ${place}`);
   await get('POST', '/keywords', { projectId: project.id, keywords });
   const searched = () =>

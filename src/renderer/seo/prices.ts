@@ -30,7 +30,7 @@ export const useTrackingPrice = (keywords: number): string =>
 /** No scan checks more. */
 const MOST_CHECKED = 500;
 
-/** "30 keywords cost about $0.47", or how many of them the rest of the day's budget pays for. */
+/** "30 keywords cost about $0.53", or how many of them the rest of the day's budget pays for. */
 export function scanPrice({
   keywords,
   usage,

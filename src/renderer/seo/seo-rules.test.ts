@@ -124,9 +124,9 @@ test.each([
 });
 
 test.each([
-  { active: 20, told: '20 keywords cost about $0.44' },
-  { active: 1000, dailyBudgetCents: 0, told: '500 keywords cost about $11.00' },
-  { active: 1000, told: "The day's budget of $2.00 pays for 91 of 1,000 keywords" },
+  { active: 20, told: '20 keywords cost about $0.35' },
+  { active: 1000, dailyBudgetCents: 0, told: '500 keywords cost about $8.75' },
+  { active: 1000, told: "The day's budget of $2.00 pays for 115 of 1,000 keywords" },
   { active: 30, spentCentsToday: 207, told: "The day's budget of $2.00 is spent" },
 ])('before a scan of $active keywords it says "$told"', ({ active, told, ...spent }) => {
   const usage = { dailyBudgetCents: 200, spentCentsToday: 0, ...spent };
