@@ -12,11 +12,11 @@ import { getUsdRates } from '#integrations/exchange-rates.ts';
 import { type AppStoreConnectService, startAppStoreConnect } from './app-store-connect.ts';
 import { proceedsOn, soldOn } from './app-store-sales.ts';
 import { createCompany, storeDay, subscriptionDay } from './company.ts';
-import { type ExchangeRateServices, startExchangeRates } from './exchange-rates.ts';
+import { type ExchangeRateService, startExchangeRates } from './exchange-rates.ts';
 
 const company = createCompany({ days: 5, countries: 30 });
 let store: AppStoreConnectService;
-let exchange: ExchangeRateServices;
+let exchange: ExchangeRateService;
 
 beforeAll(async () => {
   store = await startAppStoreConnect(company);

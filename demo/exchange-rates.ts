@@ -1,4 +1,4 @@
-/** Both exchange-rate services: the dated one quotes few currencies, the other all, but only today's. */
+/** The exchange-rate service: one list has the European Central Bank's few currencies, the other all. */
 
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
@@ -8,58 +8,46 @@ import { usdRate } from './company.ts';
 import { type DemoService, startService } from './service.ts';
 import { CURRENCIES } from './world.ts';
 
-const DATED_CURRENCIES = new Set(
-  (
-    'AUD BGN BRL CAD CHF CZK DKK EUR GBP HKD HUF IDR ILS INR ' +
-    'JPY KRW MXN MYR NOK NZD PHP PLN RON SEK SGD THB TRY ZAR'
-  ).split(' '),
-);
+const REFERENCE_CURRENCIES = (
+  'AUD BGN BRL CAD CHF CZK DKK EUR GBP HKD HUF IDR ILS INR ' +
+  'JPY KRW MXN MYR NOK NZD PHP PLN RON SEK SGD THB TRY ZAR'
+).split(' ');
 const FIRST_DAY = '1999-01-04';
 
-/** What one US dollar buys on a day, in the rates that a client of both services ends up with. */
-export function usdRatesOn(day: string): Record<string, number> {
-  const today = isoDaysAgo(0);
-  return ratesOf(CURRENCIES, (currency) => (DATED_CURRENCIES.has(currency) ? day : today));
-}
+/** What one US dollar buys on a day. */
+export const usdRatesOn = (day: string): Record<string, number> => ratesOf(CURRENCIES, day);
 
-export type ExchangeRateServices = DemoService & {
-  /** Points the real clients here. */
+export type ExchangeRateService = DemoService & {
+  /** Points the real client here. */
   variables: Record<string, string>;
 };
 
-export async function startExchangeRates(): Promise<ExchangeRateServices> {
+export async function startExchangeRates(): Promise<ExchangeRateService> {
   const app = new Hono<{ Bindings: HttpBindings }>();
   app.get('/v1/:day', (c) => {
     const asked = c.req.param('day');
     const day = asked === 'latest' ? isoDaysAgo(0) : asked;
-    const isKnown = /^\d{4}-\d{2}-\d{2}$/.test(day) && day >= FIRST_DAY;
-    if (!isKnown || c.req.query('base') !== 'USD') return c.json({ message: 'not found' }, 404);
-    const rates = ratesOf([...DATED_CURRENCIES], () => day);
-    return c.json({ amount: 1, base: 'USD', date: day, rates });
+    if (!isKnown(day) || c.req.query('base') !== 'USD')
+      return c.json({ message: 'not found' }, 404);
+    return c.json({ amount: 1, base: 'USD', date: day, rates: ratesOf(REFERENCE_CURRENCIES, day) });
   });
-  app.get('/v6/latest/USD', (c) =>
-    c.json({
-      result: 'success',
-      time_last_update_unix: Date.parse(isoDaysAgo(0)) / 1000,
-      base_code: 'USD',
-      rates: ratesOf(CURRENCIES, () => isoDaysAgo(0)),
-    }),
-  );
+  app.get('/v2/rates', (c) => {
+    const { base, date: day = isoDaysAgo(0), ...others } = c.req.query();
+    const [unknown] = Object.keys(others);
+    if (unknown) return c.json({ status: 422, message: `unknown parameter: ${unknown}` }, 422);
+    if (!isKnown(day)) return c.json({ status: 422, message: 'invalid date' }, 422);
+    if (base !== 'USD') return c.json([]);
+    const rates = Object.entries(ratesOf(CURRENCIES, day));
+    return c.json(rates.map(([quote, rate]) => ({ date: day, base, quote, rate })));
+  });
   const service = await startService(app, (status) => ({ message: `status ${status}` }));
   return {
     ...service,
-    variables: addressVariables({
-      'exchange-rates': service.address,
-      'exchange-rates-history': service.address,
-    }),
+    variables: addressVariables({ 'exchange-rates': service.address }),
   };
 }
 
-function ratesOf(
-  currencies: readonly string[],
-  dayOf: (currency: string) => string,
-): Record<string, number> {
-  return Object.fromEntries(
-    currencies.map((currency) => [currency, usdRate(currency, dayOf(currency)) ?? 0]),
-  );
-}
+const isKnown = (day: string) => /^\d{4}-\d{2}-\d{2}$/.test(day) && day >= FIRST_DAY;
+
+const ratesOf = (currencies: readonly string[], day: string): Record<string, number> =>
+  Object.fromEntries(currencies.map((currency) => [currency, usdRate(currency, day) ?? 0]));

@@ -2,12 +2,12 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
-  type ExchangeRateServices,
+  type ExchangeRateService,
   startExchangeRates,
   usdRatesOn,
 } from '../../demo/exchange-rates.ts';
 
-let service: ExchangeRateServices;
+let service: ExchangeRateService;
 let rates: typeof import('./exchange-rates.ts');
 
 beforeAll(async () => {
@@ -26,15 +26,17 @@ beforeEach(async () => {
 
 const DAY = '2025-03-05';
 
-test('callers of one day share the dated rates, filled up with today’s', async () => {
+test('callers of one day share its rates, also of currencies that the European Central Bank lacks', async () => {
   const [first, second] = await Promise.all([rates.getUsdRates(DAY), rates.getUsdRates(DAY)]);
   expect(first).toBe(second);
   expect(first).toEqual(usdRatesOn(DAY));
-  await rates.getUsdRates('2025-03-06');
+  await rates.getUsdRates('2025-04-05');
+  expect(first.TWD).not.toBe((await rates.getUsdRates('2025-04-05')).TWD);
   expect(service.requests).toEqual([
     `GET /v1/${DAY}?base=USD`,
-    'GET /v6/latest/USD',
-    'GET /v1/2025-03-06?base=USD',
+    `GET /v2/rates?base=USD&date=${DAY}`,
+    'GET /v1/2025-04-05?base=USD',
+    'GET /v2/rates?base=USD&date=2025-04-05',
   ]);
 });
 
@@ -43,8 +45,11 @@ test('a day without rates yet gets yesterday’s', async () => {
 });
 
 test('only positive numbers are rates', async () => {
-  const body = '{"result":"success","rates":{"EUR":0.9,"AAA":0,"BBB":-1,"CCC":"2","DDD":3}}';
-  service.fail({ status: 200, body, times: 2 });
+  const row = (quote: string, rate: unknown) => ({ date: DAY, base: 'USD', quote, rate });
+  const rows = [row('EUR', 0.8), row('DDD', 3), row('EEE', null)];
+  const reference = '{"rates":{"EUR":0.9,"AAA":0,"BBB":-1,"CCC":"2"}}';
+  service.fail({ on: '/v1/', status: 200, body: reference });
+  service.fail({ on: '/v2/', status: 200, body: JSON.stringify(rows) });
   expect(await rates.getUsdRates(DAY)).toEqual({ USD: 1, EUR: 0.9, DDD: 3 });
 });
 
@@ -61,20 +66,20 @@ test.each([
     message: 'The exchange-rate service could not be reached',
   },
 ])('$failure fails the day, and the next call asks again', async ({ failure, sent, message }) => {
-  service.fail(failure);
+  service.fail({ on: '/v1/', ...failure });
   await expect(rates.getUsdRates(DAY)).rejects.toThrow(message);
-  expect(service.requests).toHaveLength(sent);
+  expect(service.requests.filter((one) => one.includes('/v1/'))).toHaveLength(sent);
   expect(await rates.getUsdRates(DAY)).toEqual(usdRatesOn(DAY));
 });
 
-test('rates that could not be filled up serve once', async () => {
-  service.fail({ on: '/v6/', status: 200, body: '{"result":"error"}' });
-  expect(await rates.getUsdRates(DAY)).not.toHaveProperty('TWD');
+test('a day on which some currencies have no rate yet fails, and is asked again', async () => {
+  service.fail({ on: '/v2/', status: 404 });
+  await expect(rates.getUsdRates(DAY)).rejects.toThrow(`Frankfurter 404 for ${DAY}`);
   expect(await rates.getUsdRates(DAY)).toEqual(usdRatesOn(DAY));
 });
 
 test('a sync gets the latest rates when the day’s fail, and at worst the dollar', async () => {
-  service.fail({ on: DAY, status: 404, times: 2 });
+  service.fail({ on: DAY, status: 404, times: 4 });
   expect(await rates.getUsdRatesForSync(DAY)).toMatchObject({ USD: 1, EUR: expect.any(Number) });
   service.fail({ on: '/latest', status: 404 });
   expect(await rates.getUsdRatesForSync(DAY)).toEqual({ USD: 1 });
@@ -98,7 +103,8 @@ test('the oldest of more than 400 days is forgotten', async () => {
   service.requests.length = 0;
   await rates.getUsdRates(days[1] ?? '');
   await rates.getUsdRates(days[0] ?? '');
-  expect(service.requests).toEqual(['GET /v1/2023-01-01?base=USD']);
+  expect(service.requests[0]).toEqual('GET /v1/2023-01-01?base=USD');
+  expect(service.requests).toHaveLength(2);
 });
 
 test.each([

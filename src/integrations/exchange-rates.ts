@@ -1,36 +1,31 @@
 /**
  * What one US dollar buys, day by day: the reference rates of the European Central Bank, and for the
- * currencies that it doesn't quote, the latest rates of a service with broad coverage.
+ * currencies that it doesn't quote, those of other central banks on the same day.
  */
 
 import { CircuitBreaker } from '#common/circuit-breaker.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
-import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { isPassingFailure, ServiceError } from '#common/service-error.ts';
-import { HOUR_MS } from '#common/times.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { createLogger } from '#node/logger.ts';
-import { type RequestOptions, requestJson } from '#node/request.ts';
-import type { ServiceName } from '#node/service-addresses.ts';
+import { type RequestFailure, requestJson } from '#node/request.ts';
 
 /** Units of each currency, by its upper-case code, that one US dollar buys. Holds `USD` always. */
 export type UsdRates = Readonly<Record<string, number>>;
 
 const MAX_CACHED_DATES = 400;
-const BROAD_TTL_MS = 12 * HOUR_MS;
 
-/** As sentences name both of them. */
+/** As sentences name it. */
 const SERVICE = 'The exchange-rate service';
 
 const logger = createLogger('FxRates');
 
 /** The oldest date first. */
 const datedLookups = new Map<string, Promise<UsdRates>>();
-let broadRates: { rates: UsdRates; fetchedAt: number } | null = null;
-let broadLookup: Promise<UsdRates> | null = null;
 
 /** Null for a missing currency and for one without a rate: an unknown amount is not zero. */
 export function convertToUsd(
@@ -49,11 +44,8 @@ export function convertToUsd(
 export function getUsdRates(date: string): Promise<UsdRates> {
   const known = datedLookups.get(date);
   if (known) return known;
-  const forget = () => {
+  const lookup: Promise<UsdRates> = fetchDatedRates(date).catch((error) => {
     if (datedLookups.get(date) === lookup) datedLookups.delete(date);
-  };
-  const lookup: Promise<UsdRates> = fetchDatedRates(date, forget).catch((error) => {
-    forget();
     throw error;
   });
   datedLookups.set(date, lookup);
@@ -72,7 +64,7 @@ export async function getUsdRatesForSync(date: string): Promise<UsdRates> {
     logger.warn(`dated rates failed for ${date}`, error);
   }
   try {
-    const rates = await fetchFrankfurter('latest');
+    const rates = await fetchReferenceRates('latest');
     logger.info(`using /latest ECB rates as fallback for ${date}`);
     return rates;
   } catch (error) {
@@ -118,42 +110,44 @@ export async function inDollars(currency: string, spent?: DailySpend) {
   };
 }
 
-/** Today's rates of the service with broad coverage, at most twelve hours old. */
-export async function getBroadLatestRates(): Promise<UsdRates> {
-  if (broadRates && Date.now() - broadRates.fetchedAt < BROAD_TTL_MS) return broadRates.rates;
-  broadLookup ??= fetchBroadRates().finally(() => {
-    broadLookup = null;
-  });
-  return broadLookup;
-}
-
-/** `forget` is called when the answer lacks the currencies of the second service. */
-async function fetchDatedRates(date: string, forget: () => void): Promise<UsdRates> {
+async function fetchDatedRates(date: string): Promise<UsdRates> {
   const yesterday = isoDaysAgo(1);
   const day = date > yesterday ? yesterday : date;
-  const dated = await fetchFrankfurter(day);
-  try {
-    return { ...(await getBroadLatestRates()), ...dated };
-  } catch (error) {
-    logger.warn('broad-coverage fallback unavailable', error);
-    forget();
-    return dated;
-  }
+  const [reference, all] = await Promise.all([fetchReferenceRates(day), fetchAllRates(day)]);
+  return { ...all, ...reference };
 }
 
-/** A sync asks for each of its days: while a service is away, most of them needn't wait for it. */
-const breakers = new Map<ServiceName, CircuitBreaker>();
+/** Of the European Central Bank. */
+async function fetchReferenceRates(day: string): Promise<UsdRates> {
+  const { rates } = await askFrankfurter<LooseRecord>(`/v1/${day}`, day);
+  return usable(Object.entries(asRecord(rates) ?? {}));
+}
 
-async function askForRates(
-  service: ServiceName,
-  path: string,
-  options: RequestOptions = {},
-): Promise<LooseRecord> {
-  const breaker = breakers.getOrInsertComputed(service, () => new CircuitBreaker(SERVICE));
-  const { answer, refusal } = await breaker.execute<{ answer?: LooseRecord; refusal?: unknown }>(
+/** Of all central banks; of several that quote a currency, a mean. */
+async function fetchAllRates(day: string): Promise<UsdRates> {
+  const rows = await askFrankfurter<unknown>('/v2/rates', day, { date: day });
+  return usable(
+    asArray(rows)
+      .map(fieldsOf)
+      .map(({ quote, rate }) => [String(quote), rate]),
+  );
+}
+
+/** A sync asks for each of its days: while the service is away, most of them needn't wait for it. */
+const breaker = new CircuitBreaker(SERVICE);
+
+async function askFrankfurter<Answer>(path: string, day: string, query = {}): Promise<Answer> {
+  const toError = (failure: RequestFailure) => {
+    const { service, status, text, message } = failure;
+    const refusal = `Frankfurter ${status} for ${day}: ${sanitizeUserFacingError(text, 120)}`;
+    const isAnswer = status !== null && status >= 400;
+    return new ServiceError(service, status, 'FX_FAILED', isAnswer ? refusal : message, failure);
+  };
+  const options = { query: { base: 'USD', ...query }, toError };
+  const { answer, refusal } = await breaker.execute<{ answer?: Answer; refusal?: unknown }>(
     async () => {
       try {
-        return { answer: await requestJson(service, path, options) };
+        return { answer: await requestJson<Answer>('exchange-rates', path, options) };
       } catch (error) {
         // That one day has no rates says nothing about the others.
         if (isPassingFailure(error)) throw error;
@@ -165,39 +159,13 @@ async function askForRates(
   return answer;
 }
 
-async function fetchFrankfurter(day: string): Promise<UsdRates> {
-  const answer = await askForRates('exchange-rates-history', `/v1/${day}`, {
-    query: { base: 'USD' },
-    toError: (failure) => {
-      const { service, status, text, message } = failure;
-      const refusal = `Frankfurter ${status} for ${day}: ${sanitizeUserFacingError(text, 120)}`;
-      const isAnswer = status !== null && status >= 400;
-      return new ServiceError(service, status, 'FX_FAILED', isAnswer ? refusal : message, failure);
-    },
-  });
-  return parseRates(answer);
-}
-
-async function fetchBroadRates(): Promise<UsdRates> {
-  const answer = await askForRates('exchange-rates', '/v6/latest/USD');
-  if (answer.result !== 'success') throw unreadable(`result=${answer.result}`);
-  const rates = parseRates(answer);
-  broadRates = { rates, fetchedAt: Date.now() };
-  return rates;
-}
-
-function parseRates({ rates }: LooseRecord): UsdRates {
-  const quoted = asRecord(rates);
-  if (!quoted) throw unreadable('no rates');
-  const usable = Object.entries(quoted).filter(
+function usable(quoted: readonly (readonly [string, unknown])[]): UsdRates {
+  const rates = quoted.filter(
     (entry): entry is [string, number] => typeof entry[1] === 'number' && entry[1] > 0,
   );
-  return { USD: 1, ...Object.fromEntries(usable) };
-}
-
-function unreadable(found: string): ServiceError {
-  const message = `The exchange-rate service answered without its rates (${found}).`;
-  return new ServiceError(SERVICE, 502, 'FX_UNREADABLE', message, {
-    kind: 'unreadable',
-  });
+  if (rates.length === 0) {
+    const message = 'The exchange-rate service answered without its rates.';
+    throw new ServiceError(SERVICE, 502, 'FX_UNREADABLE', message, { kind: 'unreadable' });
+  }
+  return { USD: 1, ...Object.fromEntries(rates) };
 }

@@ -42,11 +42,7 @@ const SERVICES = {
   'google-cloud-console': { name: 'Google Cloud', address: 'https://console.cloud.google.com' },
   revenuecat: { name: 'RevenueCat', address: 'https://api.revenuecat.com' },
   superwall: { name: 'Superwall', address: 'https://api.superwall.com' },
-  'exchange-rates': { name: 'The exchange-rate service', address: 'https://open.er-api.com' },
-  'exchange-rates-history': {
-    name: 'The exchange-rate service',
-    address: 'https://api.frankfurter.dev',
-  },
+  'exchange-rates': { name: 'The exchange-rate service', address: 'https://api.frankfurter.dev' },
   openai: { name: 'OpenAI', address: 'https://api.openai.com' },
   anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com' },
   google: { name: 'Google', address: 'https://generativelanguage.googleapis.com' },

@@ -39,10 +39,7 @@ beforeAll(async () => {
   vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'ads-tools-')));
   apple = await startAppleAds(company, { currency: 'EUR' });
   // Nobody knows the rates here.
-  const noRates = addressVariables({
-    'exchange-rates': apple.address,
-    'exchange-rates-history': apple.address,
-  });
+  const noRates = addressVariables({ 'exchange-rates': apple.address });
   for (const [name, value] of Object.entries({ ...apple.variables, ...noRates })) {
     vi.stubEnv(name, value);
   }

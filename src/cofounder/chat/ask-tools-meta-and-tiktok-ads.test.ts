@@ -32,7 +32,7 @@ const meta = await startMetaGraph(company);
 const tiktok = await startTikTokBusiness(company);
 const [dollars, yen] = meta.accounts as [SocialAccount, SocialAccount];
 // Nobody knows the rates here.
-const noRates = { 'exchange-rates': meta.address, 'exchange-rates-history': meta.address } as const;
+const noRates = { 'exchange-rates': meta.address } as const;
 const variables = { ...meta.variables, ...tiktok.variables, ...addressVariables(noRates) };
 for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
 

@@ -1,7 +1,7 @@
 /** What the daily reports of a vendor add up to, day by day, for whoever syncs them. */
 
 import { trimmedText } from '#common/loose-values.ts';
-import { getBroadLatestRates, type UsdRates } from '#integrations/exchange-rates.ts';
+import type { UsdRates } from '#integrations/exchange-rates.ts';
 import { gunzipped } from '#node/request.ts';
 import type { AscResource } from './client/request.ts';
 import {
@@ -41,19 +41,16 @@ export function skuCatalogFrom(
 }
 
 /** Whether anything was sold that day; to be called before the day's subscriptions are booked. */
-export async function bookSales(
+export function bookSales(
   { daily, countries, catalog, amounts }: SalesBooks,
   day: string,
   report: Buffer,
   rates: UsdRates,
-): Promise<boolean> {
-  const [rows, skipped] = [daily.size, amounts.skipped];
+): boolean {
+  const rows = daily.size;
   const text = gunzipped(report).toString('utf8');
   parseSalesTsv(text, day, daily, countries, catalog, rates, amounts);
-  const hasSales = daily.size > rows;
-  // Amounts may be left out because the service that knows most currencies is away: that fails here.
-  if (amounts.skipped > skipped) await getBroadLatestRates();
-  return hasSales;
+  return daily.size > rows;
 }
 
 export function bookSubscriptions(

@@ -3,7 +3,7 @@
 import { rounded } from '#common/rounded.ts';
 import { createLogger } from '#node/logger.ts';
 import { gunzipped } from '#node/request.ts';
-import { getBroadLatestRates, getUsdRates, type UsdRates } from '../exchange-rates.ts';
+import { getUsdRates, type UsdRates } from '../exchange-rates.ts';
 import { outcomeOfFailure } from './client/day-outcome.ts';
 import { ASC_SUBSCRIPTION_EVENTS } from './metrics-views.ts';
 import { type AscFxStats, ascAmountToUsd, newFxStats, reportLines } from './sales-reports.ts';
@@ -53,9 +53,7 @@ export async function readSubscriptionDay(
     subscriptions === null
       ? new Map()
       : parseSubscriptionForMrr(subscriptions, rates ?? { USD: 1 }, amounts);
-  // Amounts may be left out because the service that knows most currencies is away.
-  const isWhole = amounts.skipped === 0 || (await getBroadLatestRates().catch(withoutRates));
-  const isPriced = rates !== null && isWhole;
+  const isPriced = rates !== null;
   const events = eventReport === null ? new Map() : parseSubscriptionEvents(eventReport);
   return [...new Set([...revenue.keys(), ...events.keys()])].map((appId) => {
     const { mrr, paying } = revenue.get(appId) ?? { mrr: 0, paying: 0 };

@@ -1,6 +1,6 @@
 /** The sales of Google Play's report files, in dollars. */
 
-import { getBroadLatestRates, getUsdRates, type UsdRates } from '../exchange-rates.ts';
+import { getUsdRates, type UsdRates } from '../exchange-rates.ts';
 import {
   type CurrencyConversionStats,
   type GooglePlayDailyMetricsRow,
@@ -38,7 +38,6 @@ export async function readPlaySales(
     unconvertedCurrencies: new Set(),
   };
   const daily = parseGooglePlayFinancialCsv(text, owner, objectName, { ratesByDate, stats });
-  if (stats.unconverted > 0 && !failure) await getBroadLatestRates();
   return {
     daily: daily.filter((row) => ratesByDate.has(row.metric_date)),
     currenciesWithoutRate: failure ? [] : [...stats.unconvertedCurrencies],

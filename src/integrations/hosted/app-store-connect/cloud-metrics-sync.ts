@@ -227,7 +227,7 @@ async function bookDay(
   books: SalesBooks,
   { date, report, rates }: SalesReport,
 ): Promise<AscDayOutcome> {
-  return { date, status: (await bookSales(books, date, report, rates)) ? 'ok' : 'empty' };
+  return { date, status: bookSales(books, date, report, rates) ? 'ok' : 'empty' };
 }
 
 type SubscriptionReport = { date: string; report: Buffer | null; outcome: AscDayOutcome };

@@ -71,7 +71,7 @@ export async function syncAscMetrics({
         download(credentials, vendorNumber, date, 'SALES'),
         getUsdRates(date),
       ]);
-      return { date, status: (await bookSales(books, date, report, rates)) ? 'ok' : 'empty' };
+      return { date, status: bookSales(books, date, report, rates) ? 'ok' : 'empty' };
     } catch (error) {
       return outcomeOfFailure(date, error);
     } finally {

@@ -19,7 +19,7 @@ import {
   visitsBySource,
 } from '../../../../demo/company.ts';
 import {
-  type ExchangeRateServices,
+  type ExchangeRateService,
   startExchangeRates,
   usdRatesOn,
 } from '../../../../demo/exchange-rates.ts';
@@ -31,7 +31,7 @@ vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 /** Some of the countries pay in currencies that only the second rate service knows. */
 const company = createCompany({ days: 4, countries: 28 });
 let store: AppStoreConnectService;
-let rates: ExchangeRateServices;
+let rates: ExchangeRateService;
 let rows: typeof import('./rows.ts');
 let syncs: typeof import('./sales-sync.ts') &
   typeof import('./subscription-sync.ts') &
@@ -234,7 +234,7 @@ test('visits by source; an app that fails keeps its own', async () => {
   expect(rows.readAscAnalyticsSource(from, to, app.appleId)).toEqual(stored);
 });
 
-test.each(['/v1/', '/v6/'])('without the rates of %s no stored amount changes', async (service) => {
+test.each(['/v1/', '/v2/'])('without the rates of %s no stored amount changes', async (service) => {
   const read = () => [rows.readAscDaily(from, to), rows.readAscSubscriptionMetrics(from, to)];
   await syncs.syncAscMetrics({ days: 4 });
   await syncs.syncAscSubscriptionMetrics({ days: 4 });

@@ -11,7 +11,7 @@ import { connectApi } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { createCompany, usdRate } from '../../../../demo/company.ts';
-import { type ExchangeRateServices, startExchangeRates } from '../../../../demo/exchange-rates.ts';
+import { type ExchangeRateService, startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { type MetaGraphService, startMetaGraph } from '../../../../demo/meta-graph.ts';
 import { type SocialAccount, spendOf } from '../../../../demo/paid-social.ts';
 import {
@@ -50,7 +50,7 @@ const { closeConnectorStore } = await import('#main/databases/connector-store.ts
 const company = createCompany({ days: 95, apps: 3 });
 let meta: MetaGraphService;
 let tiktok: TikTokBusinessService;
-let rates: ExchangeRateServices;
+let rates: ExchangeRateService;
 beforeAll(async () => {
   meta = await startMetaGraph(company);
   tiktok = await startTikTokBusiness(company, 12);
