@@ -18,9 +18,36 @@ export async function updateSchemaTypes(): Promise<void> {
   const schema = loadHostedSchema();
   if (readText(STATE_FILE) === stateOf(schema, readText(TYPES_FILE))) return;
   const types = await schemaTypes(schema);
+  checkNewColumns(schema, types);
   if (types !== readText(TYPES_FILE)) writeWhole(TYPES_FILE, types);
   writeWhole(STATE_FILE, stateOf(schema, types));
 }
+
+/** Where a table is already, `create table if not exists` gives it no new column: a statement of its own must. */
+function checkNewColumns(schema: readonly LocalMigration[], types: string): void {
+  const known = columnsIn(readText(TYPES_FILE));
+  for (const [table, columns] of columnsIn(types)) {
+    const added = columns.difference(known.get(table) ?? columns);
+    for (const column of added) {
+      const statement = `alter table ${table} add column if not exists ${column}`;
+      const isThere = new RegExp(
+        `alter table ${table}\\b[^;]* add column if not exists ${column}\\b`,
+      );
+      if (schema.some(({ sql }) => isThere.test(sql.replaceAll(/\s+/g, ' ')))) continue;
+      throw new Error(
+        `src/schema: databases that are there already lack the new column. Add below the table: ${statement} …;`,
+      );
+    }
+  }
+}
+
+const columnsIn = (types: string): Map<string, Set<string>> =>
+  new Map(
+    Array.from(
+      types.matchAll(/^ {4}(\w+): Table<\n {6}\{\n((?: {8}.*\n)+)/gm),
+      ([, table = '', rows = '']) => [table, new Set(rows.match(/(?<=^ {8})\w+/gm))],
+    ),
+  );
 
 /** Changes with the schema, with this script and when somebody edits the types by hand. */
 function stateOf(schema: readonly LocalMigration[], types: string): string {

@@ -1,5 +1,7 @@
 /** An owner's settings of the co-founder: their values, and what counts where nothing is stored. */
 
+import type { CamelCased } from './camel-cased.ts';
+import type { TableRow } from './database.ts';
 import { DEFAULT_LLM_PROVIDER } from './llm-providers.ts';
 import type { LooseRecord } from './loose-values.ts';
 
@@ -171,5 +173,6 @@ export const preferenceDefaults = (): CofounderPreferences => ({
 export const FIRST_SCHEDULE_CRONS: readonly string[] = ['0 8 * * *'];
 
 /** The column of a setting: `agentMode` lies in `agent_mode`. */
-export const preferenceColumn = (field: string): string =>
-  field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+export const preferenceColumn = (
+  field: keyof CamelCased<TableRow<'cofounder_preferences'>>,
+): string => field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);

@@ -21,6 +21,7 @@ import { normalizeKeyword } from '#common/keyword.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import type { StoreRequest } from '#integrations/store-data/store-access.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb, inTransaction } from '#main/databases/connector-store.ts';
 import { invalidateConnectorStorageStats } from '#main/databases/storage-statistics.ts';
 
@@ -61,7 +62,7 @@ CREATE TABLE IF NOT EXISTS local_keyword_ranked_apps (
   PRIMARY KEY (tracked_id, rank)
 );`;
 
-const createTables = (db: DatabaseSync) => db.exec(TABLES);
+const createTables = (db: DatabaseSync) => makeTables(db, TABLES);
 const trackerDb = () => getDb('keyword', createTables);
 
 type TrackedKeyword = Pick<

@@ -1,7 +1,7 @@
 /** The tables of projects, tracked keywords and what was found about them, in a file of their own. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn, tableColumns } from '#main/databases/columns.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
@@ -89,6 +89,13 @@ CREATE TABLE IF NOT EXISTS seo_rank_checks (
   snapshot_id TEXT,
   check_source TEXT NOT NULL DEFAULT 'scheduled'
 );
+DROP INDEX IF EXISTS seo_rank_checks_keyword_idx;
+DROP INDEX IF EXISTS seo_rank_checks_project_idx;
+CREATE INDEX IF NOT EXISTS seo_rank_checks_of_keyword ON seo_rank_checks
+  (keyword_id, country, language_code, device, checked_at);
+-- A project's curve is read from it alone.
+CREATE INDEX IF NOT EXISTS seo_rank_checks_of_project ON seo_rank_checks
+  (project_id, country, language_code, device, checked_at, keyword_id, website_position);
 
 CREATE TABLE IF NOT EXISTS seo_serp_snapshots (
   id TEXT PRIMARY KEY,
@@ -209,88 +216,35 @@ CREATE TABLE IF NOT EXISTS seo_site_audits (
 CREATE INDEX IF NOT EXISTS seo_site_audits_project_idx
   ON seo_site_audits (project_id, created_at DESC);`;
 
-const ensureSchema = (db: DatabaseSync) => db.exec(TABLES);
+/** What these columns hold in projects of earlier versions, which didn't have them. */
+const FILL = {
+  'seo_keywords.latest_top_domains': `
+    UPDATE seo_keywords SET latest_top_domains = coalesce((
+      SELECT json_group_array(domain ORDER BY position) FROM (
+        SELECT result.value ->> 'domain' AS domain, min(result.value ->> 'position') AS position
+        FROM json_each((
+          SELECT top_results FROM seo_rank_checks
+          WHERE keyword_id = seo_keywords.id ORDER BY checked_at DESC LIMIT 1
+        )) AS result
+        WHERE result.value ->> 'domain' <> ''
+        GROUP BY 1 ORDER BY 2 LIMIT 10
+      )
+    ), '[]')`,
+  'seo_projects.round_began_at': 'UPDATE seo_projects SET round_began_at = last_scanned_at',
+  // Of a keyword that was searched elsewhere before, only the day of its move was kept.
+  'seo_rank_checks.device': `
+    UPDATE seo_rank_checks SET (country, language_code, device) = (
+      SELECT country, language_code, device FROM seo_keywords
+      WHERE id = keyword_id AND checked_at > coalesce(moved_at, '')
+    )`,
+  'seo_keywords.previous_checked_at': `
+    UPDATE seo_keywords SET previous_checked_at = (
+      SELECT checked_at FROM seo_rank_checks
+      WHERE keyword_id = seo_keywords.id AND seo_rank_checks.device IS NOT NULL
+      ORDER BY checked_at DESC LIMIT 1 OFFSET 1
+    )`,
+};
 
-type LateColumn = { table: string; column: string; definition: string; backfill?: string };
-
-/** Those that earlier versions didn't have. */
-const LATE_COLUMNS: readonly LateColumn[] = [
-  {
-    table: 'seo_domain_reports',
-    column: 'is_partial',
-    definition: 'INTEGER NOT NULL DEFAULT 0',
-  },
-  {
-    table: 'seo_keywords',
-    column: 'latest_top_domains',
-    definition: "TEXT NOT NULL DEFAULT '[]'",
-    backfill: `
-      UPDATE seo_keywords SET latest_top_domains = coalesce((
-        SELECT json_group_array(domain ORDER BY position) FROM (
-          SELECT result.value ->> 'domain' AS domain, min(result.value ->> 'position') AS position
-          FROM json_each((
-            SELECT top_results FROM seo_rank_checks
-            WHERE keyword_id = seo_keywords.id ORDER BY checked_at DESC LIMIT 1
-          )) AS result
-          WHERE result.value ->> 'domain' <> ''
-          GROUP BY 1 ORDER BY 2 LIMIT 10
-        )
-      ), '[]')`,
-  },
-  {
-    table: 'seo_projects',
-    column: 'round_began_at',
-    definition: 'TEXT',
-    backfill: 'UPDATE seo_projects SET round_began_at = last_scanned_at',
-  },
-  { table: 'seo_projects', column: 'scan_failure', definition: 'TEXT' },
-  { table: 'seo_rank_checks', column: 'country', definition: 'TEXT' },
-  { table: 'seo_rank_checks', column: 'language_code', definition: 'TEXT' },
-  {
-    table: 'seo_rank_checks',
-    column: 'device',
-    definition: 'TEXT',
-    // Of a keyword that was searched elsewhere before, only the day of its move was kept.
-    backfill: `
-      UPDATE seo_rank_checks SET (country, language_code, device) = (
-        SELECT country, language_code, device FROM seo_keywords
-        WHERE id = keyword_id AND checked_at > coalesce(moved_at, '')
-      )`,
-  },
-  {
-    table: 'seo_keywords',
-    column: 'previous_checked_at',
-    definition: 'TEXT',
-    backfill: `
-      UPDATE seo_keywords SET previous_checked_at = (
-        SELECT checked_at FROM seo_rank_checks
-        WHERE keyword_id = seo_keywords.id AND seo_rank_checks.device IS NOT NULL
-        ORDER BY checked_at DESC LIMIT 1 OFFSET 1
-      )`,
-  },
-];
-
-/** Over columns that came late. A project's curve is read from its index alone. */
-const LATE_INDEXES = `
-  DROP INDEX IF EXISTS seo_rank_checks_keyword_idx;
-  DROP INDEX IF EXISTS seo_rank_checks_project_idx;
-  CREATE INDEX IF NOT EXISTS seo_rank_checks_of_keyword ON seo_rank_checks
-    (keyword_id, country, language_code, device, checked_at);
-  CREATE INDEX IF NOT EXISTS seo_rank_checks_of_project ON seo_rank_checks
-    (project_id, country, language_code, device, checked_at, keyword_id, website_position);`;
-
-function ensureColumns(db: DatabaseSync): void {
-  for (const { table, column, definition, backfill } of LATE_COLUMNS) {
-    if (tableColumns(db, table).includes(column)) continue;
-    ensureColumn(db, table, column, definition);
-    if (backfill) db.exec(backfill);
-  }
-}
-
-function createTables(db: DatabaseSync): void {
-  ensureSchema(db);
-  ensureColumns(db);
-  db.exec(LATE_INDEXES);
-}
+const createTables = (db: DatabaseSync) => makeTables(db, TABLES, FILL);
 
 export const seoDb = (): DatabaseSync => getDb('seo_growth', createTables);

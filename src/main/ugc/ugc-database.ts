@@ -3,6 +3,7 @@
 import path from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { asArray } from '#common/loose-values.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { openWholeDatabase } from '#main/databases/whole-database.ts';
 import { connectorFolder } from '#node/folders.ts';
 
@@ -38,7 +39,9 @@ export function textsIn(column: unknown): string[] {
 }
 
 const createTables = (db: DatabaseSync) =>
-  db.exec(`
+  makeTables(
+    db,
+    `
 CREATE TABLE IF NOT EXISTS ugc_folders (
   id TEXT PRIMARY KEY,
   parent_id TEXT,
@@ -129,4 +132,5 @@ CREATE TABLE IF NOT EXISTS ugc_media_jobs (
 );
 CREATE INDEX IF NOT EXISTS ugc_media_jobs_persona_idx ON ugc_media_jobs (persona_id, created_at);
 CREATE INDEX IF NOT EXISTS ugc_media_jobs_open_idx ON ugc_media_jobs (status);
-`);
+`,
+  );

@@ -1,7 +1,7 @@
 /** The tables of the desktop database and the rows that it begins with. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn } from '../columns.ts';
+import { makeTables } from '../columns.ts';
 
 /** In the order of every list that counts them. */
 export const TABLES = [
@@ -14,8 +14,7 @@ export const TABLES = [
   'local_chat_messages',
 ] as const;
 
-export function createTables(db: DatabaseSync): void {
-  db.exec(`
+const SCRIPT = `
 CREATE TABLE IF NOT EXISTS local_apps (
   id TEXT PRIMARY KEY,
   platform TEXT NOT NULL,
@@ -110,10 +109,9 @@ CREATE TABLE IF NOT EXISTS local_chat_messages (
   created_at TEXT NOT NULL
 );
 CREATE INDEX IF NOT EXISTS idx_local_chat_messages_thread_created
-  ON local_chat_messages (thread_id, created_at ASC);`);
-  // Databases of earlier versions lack it.
-  ensureColumn(db, 'sync_runs', 'failures_json', "TEXT NOT NULL DEFAULT '[]'");
-}
+  ON local_chat_messages (thread_id, created_at ASC);`;
+
+export const createTables = (db: DatabaseSync) => makeTables(db, SCRIPT);
 
 /** A first successful run for new installations to show; it synced nothing. */
 export const SEEDED_RUN_ID = 'seed_sync_local_connector';

@@ -1,6 +1,7 @@
 /** App Store Connect's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
@@ -76,7 +77,7 @@ const TABLES_BY_DAY = [
 export const appStoreDb = () => getDb('app_store_connect', createTables);
 
 function createTables(db: DatabaseSync): void {
-  db.exec(TABLES);
+  makeTables(db, TABLES);
   for (const column of ['mrr_usd', 'arpu_usd', 'churn_rate']) {
     allowUnknown(db, 'asc_subscription_metrics_daily', column);
   }

@@ -2,7 +2,7 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import { INSTALL_COLUMNS } from '#integrations/apple-ads/install-counts.ts';
-import { ensureColumn } from '#main/databases/columns.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const ADS_MEASURES = `
@@ -89,28 +89,4 @@ CREATE TABLE IF NOT EXISTS apple_ads_search_term_daily_metrics (
 
 export const appleAdsDb = () => getDb('monetization', createTables);
 
-/** Files of earlier versions lack these. */
-function addLaterColumns(db: DatabaseSync): void {
-  const keywords = 'apple_ads_keyword_daily_metrics';
-  const campaigns = 'apple_ads_campaign_daily_metrics';
-  for (const column of ['ad_group_id', 'ad_group_name', 'match_type', 'status']) {
-    ensureColumn(db, keywords, column, 'TEXT');
-  }
-  ensureColumn(db, keywords, 'default_bid', 'REAL');
-  for (const table of [campaigns, keywords, 'apple_ads_search_term_daily_metrics']) {
-    for (const column of INSTALL_COLUMNS) {
-      ensureColumn(db, table, column, 'INTEGER NOT NULL DEFAULT 0');
-    }
-    ensureColumn(db, table, 'avg_cpm', 'REAL');
-    ensureColumn(db, table, 'conversion_rate_tap_through', 'REAL');
-  }
-  for (const column of ['campaign_start_date', 'campaign_end_date', 'bidding_strategy']) {
-    ensureColumn(db, campaigns, column, 'TEXT');
-  }
-  ensureColumn(db, campaigns, 'target_cpa', 'REAL');
-}
-
-function createTables(db: DatabaseSync): void {
-  db.exec(TABLES);
-  addLaterColumns(db);
-}
+const createTables = (db: DatabaseSync) => makeTables(db, TABLES);

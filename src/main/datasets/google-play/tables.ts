@@ -1,7 +1,7 @@
 /** Google Play's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn } from '#main/databases/columns.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
@@ -123,10 +123,4 @@ CREATE INDEX IF NOT EXISTS idx_google_play_reviews_package_modified
 
 export const googlePlayDb = () => getDb('google_play', createTables);
 
-function createTables(db: DatabaseSync): void {
-  db.exec(TABLES);
-  // Files of earlier versions know no sales.
-  for (const column of ['estimated_revenue', 'subscription_revenue', 'sales_orders']) {
-    ensureColumn(db, 'google_play_daily_metrics', column, 'REAL');
-  }
-}
+const createTables = (db: DatabaseSync) => makeTables(db, TABLES);

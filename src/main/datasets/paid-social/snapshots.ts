@@ -5,6 +5,7 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import type { AdsIntelligencePayload } from '#common/ads-payloads.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb, openStoreReadOnly } from '#main/databases/connector-store.ts';
 
 type SnapshotTable = 'meta_ads_level_snapshots' | 'tiktok_ads_level_snapshots';
@@ -18,7 +19,7 @@ CREATE TABLE IF NOT EXISTS ${name} (
 );`;
 
 const createTables = (db: DatabaseSync) =>
-  db.exec(tableOf('meta_ads_level_snapshots') + tableOf('tiktok_ads_level_snapshots'));
+  makeTables(db, tableOf('meta_ads_level_snapshots') + tableOf('tiktok_ads_level_snapshots'));
 
 export function writeSnapshot(
   table: SnapshotTable,

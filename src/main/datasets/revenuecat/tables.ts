@@ -1,7 +1,7 @@
 /** The tables of the local RevenueCat data, in the file that it shares with Apple Ads. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn } from '#main/databases/columns.ts';
+import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
@@ -92,12 +92,6 @@ CREATE TABLE IF NOT EXISTS revenuecat_transactions (
   PRIMARY KEY (project_id, transaction_id)
 );`;
 
-function createTables(db: DatabaseSync): void {
-  db.exec(TABLES);
-  // Files of earlier versions have these tables without these columns.
-  ensureColumn(db, 'revenuecat_revenue_daily', 'project_id', "TEXT NOT NULL DEFAULT 'default'");
-  ensureColumn(db, 'revenuecat_transactions', 'environment', 'TEXT');
-  ensureColumn(db, 'revenuecat_transactions', 'period_revenue', 'REAL');
-}
+const createTables = (db: DatabaseSync) => makeTables(db, TABLES);
 
 export const revenueCatDb = () => getDb('monetization', createTables);
