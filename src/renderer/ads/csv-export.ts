@@ -24,51 +24,65 @@ const LEVEL_SLUGS: Readonly<Record<AdsLevel, string>> = {
   keyword: 'keywords',
 };
 
-type Field = string | number | null;
-
 const percentage = ({ taps, impressions }: AdsPerformanceRow) =>
   impressions > 0 ? rounded((taps / impressions) * 100, 2) : null;
 
+type CsvColumn = readonly [
+  title: string,
+  read: (row: AdsPerformanceRow) => string | number | null | undefined,
+];
+
+const NAME: CsvColumn = ['Name', ({ name }) => name];
+const CAMPAIGN: CsvColumn = ['Campaign', ({ campaignName }) => campaignName];
+const STATUS: CsvColumn = ['Status', (row) => adsDisplayStatus(row).label];
+const SPEND: CsvColumn = ['Spend', ({ spend }) => spend];
+const INSTALLS: CsvColumn = ['Installs', ({ installs }) => installs];
+const CPA: CsvColumn = ['CPA', ({ avgCpa }) => avgCpa];
+const ROAS: CsvColumn = ['ROAS', ({ roas }) => roas];
 /** Whether revenue and ROAS are. */
-const estimated = ({ isEstimated }: AdsPerformanceRow) => (isEstimated ? 'yes' : 'no');
+const ESTIMATED: CsvColumn = ['Estimated', ({ isEstimated }) => (isEstimated ? 'yes' : 'no')];
+const CURRENCY: CsvColumn = ['Currency', ({ currency }) => currency];
 
 const LAYOUTS: Readonly<
-  Record<
-    AdsLayout,
-    {
-      titles: (level: AdsLevel, provider: AdsProvider) => string[];
-      fields: (row: AdsPerformanceRow) => Field[];
-    }
-  >
+  Record<AdsLayout, (level: AdsLevel, provider: AdsProvider) => readonly CsvColumn[]>
 > = {
-  country: {
-    titles: () => ['Country', 'Spend', 'Installs', 'Revenue', 'ROAS', 'Estimated', 'Currency'],
-    fields: (row) => [
-      ...[row.name, row.spend, row.installs, row.revenue, row.roas, estimated(row), row.currency],
-    ],
-  },
-  network: {
-    titles: (_, provider) => [
-      ...['Name', 'Campaign', 'Status', 'CPC', 'Spend', 'Clicks', 'Impressions'],
-      ...[resultsTitle(provider), 'CPA', 'CTR', 'Currency'],
-    ],
-    fields: (row) => [
-      ...[row.name, row.campaignName, adsDisplayStatus(row).label, row.avgCpt, row.spend],
-      ...[row.taps, row.impressions, row.installs, row.avgCpa, percentage(row), row.currency],
-    ],
-  },
-  apple: {
-    titles: (level) => [
-      ...['Countries', 'Name', 'Campaign', 'Status', budgetTitle('apple', level), 'Spend', 'Taps'],
-      ...['Installs', 'CPA', 'RC Revenue', 'ROAS', 'Estimated', 'Currency'],
-    ],
-    fields: (row) => [
-      row.countriesOrRegions.join('|') || row.countryOrRegion,
-      ...[row.name, row.campaignName, adsDisplayStatus(row).label, adsBudgetLabel(row)],
-      ...[row.spend, row.taps, row.installs, row.avgCpa, row.revenue, row.roas],
-      ...[estimated(row), row.currency],
-    ],
-  },
+  country: () => [
+    ['Country', ({ name }) => name],
+    SPEND,
+    INSTALLS,
+    ['Revenue', ({ revenue }) => revenue],
+    ROAS,
+    ESTIMATED,
+    CURRENCY,
+  ],
+  network: (_, provider) => [
+    NAME,
+    CAMPAIGN,
+    STATUS,
+    ['CPC', ({ avgCpt }) => avgCpt],
+    SPEND,
+    ['Clicks', ({ taps }) => taps],
+    ['Impressions', ({ impressions }) => impressions],
+    [resultsTitle(provider), ({ installs }) => installs],
+    CPA,
+    ['CTR', percentage],
+    CURRENCY,
+  ],
+  apple: (level) => [
+    ['Countries', (row) => row.countriesOrRegions.join('|') || row.countryOrRegion],
+    NAME,
+    CAMPAIGN,
+    STATUS,
+    [budgetTitle('apple', level), adsBudgetLabel],
+    SPEND,
+    ['Taps', ({ taps }) => taps],
+    INSTALLS,
+    CPA,
+    ['RC Revenue', ({ revenue }) => revenue],
+    ROAS,
+    ESTIMATED,
+    CURRENCY,
+  ],
 };
 
 export function exportAdsRowsCsv(
@@ -77,9 +91,9 @@ export function exportAdsRowsCsv(
   provider: AdsProvider,
   { from, to }: DayWindow,
 ): void {
-  const { titles, fields } = LAYOUTS[adsLayoutOf(provider, level)];
+  const columns = LAYOUTS[adsLayoutOf(provider, level)](level, provider);
   downloadCsv(`${provider}-ads-${LEVEL_SLUGS[level]}-${from}-to-${to}.csv`, [
-    titles(level, provider).join(','),
-    ...rows.map((row) => fields(row).map(escapeCsvField).join(',')),
+    columns.map(([title]) => title).join(','),
+    ...rows.map((row) => columns.map(([, read]) => escapeCsvField(read(row))).join(',')),
   ]);
 }

@@ -6,6 +6,7 @@ import type { IntegrationRow } from '#common/api/integrations.ts';
 import { getProvider, type Integration, type IntegrationField } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
@@ -121,7 +122,16 @@ function NewConnection({ integration, row }: ConnectionProps) {
   const signsIn = useSignsIn(integration.id);
   const botUsername = textOf(row?.config.botUsername) || null;
   const name = providerLabel(integration.id);
+  const isTeammate = useWorkspaceStore(({ active }) => active?.isOwn === false);
   if (!runtime) return <LoadingState size="sm" />;
+  // Whoever pairs a chat pairs it with their own account, whose briefings are others.
+  if (isTeammate && integration.isPaired) {
+    return (
+      <p className="text-muted">
+        This workspace's briefings go to its owner's {name}, so only they can pair it.
+      </p>
+    );
+  }
   if (signsIn) {
     return (
       <div className="grid gap-4">
