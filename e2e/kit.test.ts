@@ -11,13 +11,13 @@ let page: Page;
 beforeAll(async () => {
   instance = await startInstance({ development: true });
   page = instance.page;
-  page.setDefaultTimeout(30_000);
+  await page.goto(new URL('/kit', instance.address).href);
 });
 afterAll(() => instance?.stop());
 
+/** Comes from another room, so that nothing is left of what an earlier test did in this one. */
 async function visit(room: string): Promise<void> {
-  await page.goto(new URL(`/kit#${room}`, instance.address).href);
-  await page.reload();
+  for (const name of ['Theme', room]) await page.getByRole('tab', { name, exact: true }).click();
   await page.getByRole('tab', { name: room, selected: true }).waitFor();
 }
 
@@ -94,6 +94,8 @@ describe('overlays', () => {
     await page.keyboard.press('Escape');
     await isGone(norway);
     expect(await dialog.isVisible()).toBe(true);
+    await page.keyboard.press('Escape');
+    await isGone(dialog);
   });
 
   test('only the answer “yes” confirms', async () => {
@@ -120,6 +122,7 @@ describe('overlays', () => {
   });
 
   test('a tooltip shows for whoever comes by keyboard', async () => {
+    await page.keyboard.press('Tab');
     await button('Copy').focus();
     await page.getByRole('tooltip', { name: 'Copy' }).waitFor();
   });
@@ -238,7 +241,7 @@ describe('chat', () => {
     page.on('websocket', (socket) =>
       socket.on('framesent', ({ payload }) => sent.push(String(payload))),
     );
-    await visit('Chat');
+    await page.reload();
     await page.getByRole('link', { name: 'the chart' }).click();
     const handedOver = () => sent.some((text) => /open-?external.*example\.com\/chart/i.test(text));
     await expect.poll(handedOver).toBe(true);

@@ -64,7 +64,7 @@ export function AppGlobe({ countries, className }: AppGlobeProps) {
 
 /** Answers how to take it away. */
 function drawGlobe(surface: HTMLCanvasElement, countries: readonly RankedCountry[]): () => void {
-  const size = () => ({ width: surface.offsetWidth * 2, height: surface.offsetWidth * 2 });
+  const size = () => ({ width: surface.offsetWidth, height: surface.offsetWidth });
   let globe: Globe;
   try {
     globe = createGlobe(surface, {
