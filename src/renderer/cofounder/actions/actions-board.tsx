@@ -9,7 +9,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatDate, formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -32,7 +32,7 @@ import {
   useCofounderBreadcrumb,
   useCofounderNav,
 } from '../navigation.tsx';
-import { type ActionCard, COLUMNS, resolveActionError } from './board-cards.ts';
+import { type ActionCard, COLUMNS, canBeDoneNow, resolveActionError } from './board-cards.ts';
 import { ChosenActions } from './chosen-actions.tsx';
 import { DelegationRunPanel } from './delegation-run-panel.tsx';
 import { KanbanBoard, KanbanCard, KanbanProvider } from './kanban-board.tsx';
@@ -64,6 +64,9 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
   const waiting = board.cards.filter(({ column }) => column === 'proposed');
   // What is out of sight isn't decided on.
   const chosen = waiting.filter(({ id }) => chosenIds.has(id));
+  const doable = board.cards.filter(
+    ({ id, action }) => !board.isPending(id) && canBeDoneNow(action, byProvider),
+  );
 
   const selected = products.find((app) => String(app.app_id) === appId);
   usePageHeaderExtension({
@@ -126,6 +129,25 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
                           setChosenIds(new Set(isChosen ? waiting.map(({ id }) => id) : []))
                         }
                       />
+                    )
+                  }
+                  action={
+                    column.id === 'approved' &&
+                    doable.length > 1 && (
+                      <Button
+                        variant="soft"
+                        size="xs"
+                        title="What failed for want of a connection that works now"
+                        onClick={() =>
+                          void board.reviewAll(
+                            doable.map(({ id }) => id),
+                            'approved',
+                          )
+                        }
+                      >
+                        <RotateCw aria-hidden />
+                        Retry {formatNumber(doable.length)}
+                      </Button>
                     )
                   }
                 >

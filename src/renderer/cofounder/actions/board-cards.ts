@@ -3,6 +3,7 @@
 import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/action-types.ts';
 import type { ListedAction } from '#common/api/actions.ts';
 import type { IntegrationRow } from '#common/api/integrations.ts';
+import { isAuthError } from '../error-and-action-text.ts';
 import type { KanbanItem } from './move-card.ts';
 
 /** An action that gave way to a newer proposal lies with those that the owner declined. */
@@ -21,13 +22,24 @@ export function cardOf(action: ListedAction): ActionCard {
   return { id: action.id, name, column: column?.id ?? action.status, action };
 }
 
+type Integrations = ReadonlyMap<string, Pick<IntegrationRow, 'enabled' | 'last_error'>>;
+
+function isConnected({ payload }: Pick<ListedAction, 'payload'>, integrations: Integrations) {
+  const integration = integrations.get(resolveProviderId(payload) ?? '');
+  return integration?.enabled === true && !integration.last_error;
+}
+
 /** An error of a connection that has been mended since says nothing any more. */
 export function resolveActionError(
-  { lastError, status, payload }: Pick<ListedAction, 'lastError' | 'status' | 'payload'>,
-  integrations: ReadonlyMap<string, Pick<IntegrationRow, 'enabled' | 'last_error'>>,
+  action: Pick<ListedAction, 'lastError' | 'status' | 'payload'>,
+  integrations: Integrations,
 ): string | null {
-  if (!lastError || status === 'approved') return lastError;
-  const provider = resolveProviderId(payload);
-  const integration = provider ? integrations.get(provider) : undefined;
-  return integration?.enabled && !integration.last_error ? null : lastError;
+  const { lastError, status } = action;
+  return status !== 'approved' && isConnected(action, integrations) ? null : lastError;
 }
+
+/** Nothing was done for want of a connection, and now there is one. */
+export const canBeDoneNow = (action: ListedAction, integrations: Integrations): boolean =>
+  action.status === 'approved' &&
+  isAuthError(action.lastError ?? '') &&
+  isConnected(action, integrations);

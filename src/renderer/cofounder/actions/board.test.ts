@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ListedAction } from '#common/api/actions.ts';
-import { resolveActionError } from './board-cards.ts';
+import { canBeDoneNow, resolveActionError } from './board-cards.ts';
 import { moveCard } from './move-card.ts';
 
 const columns = ['todo', 'doing', 'done'].map((id) => ({ id, name: id }));
@@ -37,4 +37,13 @@ test.each([
   expect(resolveActionError({ status, payload, lastError: 'No channel' }, integrations)).toBe(
     shown,
   );
+});
+
+test.each([
+  ['Slack: not connected, so nothing was changed.', slack(true, null), true],
+  ['Slack: not connected, so nothing was changed.', slack(false, null), false],
+  ['Slack API error: msg_too_long', slack(true, null), false],
+])('after "%s" it can be done now with Slack as %o: %s', (lastError, integrations, expected) => {
+  const action = { status: 'approved', lastError, payload: { type: 'slack_summary' } };
+  expect(canBeDoneNow(action as ListedAction, integrations)).toBe(expected);
 });

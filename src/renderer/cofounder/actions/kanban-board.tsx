@@ -184,11 +184,13 @@ type KanbanBoardProps = {
   older: number;
   /** Before the name. */
   control?: ReactNode;
+  /** At the right end. */
+  action?: ReactNode;
   /** The column's cards. */
   children: ReactNode;
 };
 
-export function KanbanBoard({ column, count, older, control, children }: KanbanBoardProps) {
+export function KanbanBoard({ column, count, older, control, action, children }: KanbanBoardProps) {
   const { setNodeRef } = useDroppable({ id: column.id, data: COLUMN });
   const isTarget = use(KanbanContext).target === column.id;
   return (
@@ -204,6 +206,7 @@ export function KanbanBoard({ column, count, older, control, children }: KanbanB
         {control}
         <h2 className="font-semibold">{column.name}</h2>
         <span className="text-label text-faint tabular-nums">{formatNumber(count + older)}</span>
+        {action && <div className="-mr-2 ml-auto">{action}</div>}
       </header>
       <ul className="grid min-h-0 flex-1 auto-rows-max grid-cols-[repeat(auto-fill,minmax(min(15rem,100%),1fr))] items-start gap-2 overflow-y-auto px-2 pb-4">
         {children}
