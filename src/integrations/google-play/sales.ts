@@ -8,8 +8,8 @@ import {
 } from './report-parsers.ts';
 
 /**
- * Without the days whose rates can't be had, for which `failure` is there: whoever has stored the others fails with
- * it, since a file that counts as imported isn't read again.
+ * Without the days whose rates can't be had, for which `failure` is there: then the file mustn't count as
+ * imported, or it isn't read again.
  */
 export async function readPlaySales(
   text: string,
@@ -18,6 +18,7 @@ export async function readPlaySales(
 ): Promise<{
   daily: GooglePlayDailyMetricsRow[];
   currenciesWithoutRate: string[];
+  daysWithoutRates: string[];
   failure: unknown;
 }> {
   const days = new Set(
@@ -40,6 +41,7 @@ export async function readPlaySales(
   const daily = parseGooglePlayFinancialCsv(text, owner, objectName, { ratesByDate, stats });
   return {
     daily: daily.filter((row) => ratesByDate.has(row.metric_date)),
+    daysWithoutRates: [...days].filter((day) => !ratesByDate.has(day)),
     currenciesWithoutRate: failure ? [] : [...stats.unconvertedCurrencies],
     failure,
   };

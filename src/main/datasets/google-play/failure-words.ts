@@ -1,18 +1,13 @@
 import { errorMessage } from '#common/error-message.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
-import { isExchangeRateSyncError } from '#integrations/app-store-connect/client/sync-errors.ts';
 import {
   GooglePlayConnectError,
   isPermanentGooglePlayConnectError,
 } from '#integrations/google-play/errors.ts';
 
-const NO_RATES =
-  'Sales of some days could not be converted to US dollars, since the exchange-rate service did not answer. The next sync tries again.';
-
 /** What went wrong with Google Play, and what to do about it where the user can do something. */
 export function inGoogleWords(error: unknown): string {
   const words = sanitizeUserFacingError(errorMessage(error));
-  if (isExchangeRateSyncError(words)) return NO_RATES;
   if (!(error instanceof GooglePlayConnectError) || !isPermanentGooglePlayConnectError(error)) {
     return words;
   }

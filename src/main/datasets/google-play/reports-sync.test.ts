@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createCompany, playDay, reviewsOf } from '../../../../demo/company.ts';
-import { startExchangeRates } from '../../../../demo/exchange-rates.ts';
+import { type ExchangeRateService, startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { type GooglePlayService, startGooglePlay } from '../../../../demo/google-play.ts';
 import {
   androidApps,
@@ -18,6 +18,7 @@ vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 
 const company = createCompany({ apps: 4, countries: 3, days: 70 });
 let google: GooglePlayService;
+let rates: ExchangeRateService;
 let store: typeof import('#main/databases/connector-store.ts');
 let worker: typeof import('#main/syncs/worker/local-sync.ts');
 
@@ -36,7 +37,7 @@ beforeAll(async () => {
   store = await import('#main/databases/connector-store.ts');
   worker = await import('#main/syncs/worker/local-sync.ts');
   google = await startGooglePlay(company);
-  const rates = await startExchangeRates();
+  rates = await startExchangeRates();
   for (const [name, value] of Object.entries(rates.variables)) vi.stubEnv(name, value);
   await connect(google);
 });
@@ -45,6 +46,20 @@ afterAll(() => google.close());
 
 const read = (table: string) =>
   store.getDb('google_play').prepare(`SELECT * FROM ${table} ORDER BY 1, 2, 3`).all();
+
+test('a day without exchange rates is named, also when its file alone is new; the others count', async () => {
+  const day = company.lastDay;
+  const failures = [{ message: expect.stringMatching(/^Sales of \w+ \d+ are left out: /) }];
+  for (const isFirst of [true, false]) {
+    rates.fail({ on: day, status: 404, times: 10 });
+    const summary = await worker.runRealLocalSync(input);
+    expect(summary).toMatchObject({ status: 'success', failures });
+    if (!isFirst) expect(summary.message).toMatch(/^Imported 1 report file/);
+    rates.recover();
+  }
+  expect(await worker.runRealLocalSync(input)).toMatchObject({ status: 'success', failures: [] });
+  store.getDb('google_play').exec('DELETE FROM google_play_report_imports');
+});
 
 test('a file that fails is named, and the next sync fetches it alone', async () => {
   const file = `crashes_${androidApps(company)[0]?.packageName}`;

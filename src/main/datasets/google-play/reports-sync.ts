@@ -2,6 +2,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
+import { daysInWords } from '#common/day-span.ts';
 import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { PLAY_SALES } from '#common/google-play-figures.ts';
@@ -77,6 +78,13 @@ const LOCAL_OWNER = 'local@localhost';
 type RowCounts = { dailyRows: number; countryRows: number; breakdownRows: number };
 const NO_ROWS: RowCounts = { dailyRows: 0, countryRows: 0, breakdownRows: 0 };
 
+/** Sales that can't be told in dollars. */
+type Unpriced = {
+  currencies: Set<string>;
+  /** With the reason, which may pass. */
+  days: Map<string, unknown>;
+};
+
 type GooglePlayReportsResult = RowCounts & {
   ok: boolean;
   bucket: string;
@@ -104,7 +112,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
   const errors = new SyncErrors();
   let failuresInARow = 0;
   let trouble: unknown = null;
-  const withoutRate = new Set<string>();
+  const unpriced: Unpriced = { currencies: new Set(), days: new Map() };
   const ownFailures: SyncFailure[] = [];
 
   for (const [prefix, what] of Object.entries(FOLDERS)) {
@@ -132,7 +140,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
         continue;
       }
       try {
-        const rows = await importReportObjectLocal(credentials, bucket, object, withoutRate);
+        const rows = await importReportObjectLocal(credentials, bucket, object, unpriced);
         failuresInARow = 0;
         if (!rows) counts.skippedObjects += 1;
         else {
@@ -162,15 +170,24 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
     name: PLAY_SALES,
     measure: 'estimated_revenue',
   };
-  noteMissingPlayDays(sales, '', daysOf('sales'));
-  if (withoutRate.size > 0) {
-    const message = `Sales in ${[...withoutRate].join(', ')} are left out: nobody knows their exchange rate.`;
+  const unpricedDays = [...unpriced.days.keys()].sort();
+  noteMissingPlayDays(sales, '', [
+    ...daysOf('sales'),
+    ...unpricedDays.map((day) => ({ appId: '', day })),
+  ]);
+  if (unpricedDays.length > 0) {
+    const [reason] = unpriced.days.values();
+    const message = `Sales of ${daysInWords(unpricedDays)} are left out: their exchange rates can't be had just now. The next sync tries again.`;
+    ownFailures.push({ message, kind: failureOf(reason).kind });
+  }
+  if (unpriced.currencies.size > 0) {
+    const message = `Sales in ${[...unpriced.currencies].join(', ')} are left out: nobody knows their exchange rate.`;
     ownFailures.push({ message, kind: null });
   }
   const failedObjects = errors.failed.size;
   return {
     ...counts,
-    ok: failedObjects === 0,
+    ok: failedObjects === 0 && unpricedDays.length === 0,
     bucket,
     failedObjects,
     errorsSample: errors.sample,
@@ -226,7 +243,7 @@ async function importReportObjectLocal(
   credentials: GooglePlayServiceAccount,
   bucket: string,
   object: ReportObject,
-  withoutRate: Set<string>,
+  unpriced: Unpriced,
 ): Promise<RowCounts | null> {
   const reportType = inferReportType(object.name);
   const record = (status: 'imported' | 'skipped' | 'failed', rows: RowCounts, error?: string) =>
@@ -251,8 +268,13 @@ async function importReportObjectLocal(
       (await downloadReportObject(credentials, bucket, object.name)).body,
     );
     if (texts.length === 0) throw new Error('The file holds no readable table.');
-    const rows = await writeReport(reportType, texts.join('\n'), object.name, withoutRate);
-    record('imported', rows);
+    const text = texts.join('\n');
+    const { failure, ...rows }: WrittenReport =
+      reportType === 'sales'
+        ? await writeSales(text, object.name, unpriced)
+        : writeReport(reportType, text, object.name);
+    if (failure) record('failed', rows, errorMessage(failure));
+    else record('imported', rows);
     return rows;
   } catch (error) {
     record('failed', NO_ROWS, errorMessage(error));
@@ -260,23 +282,25 @@ async function importReportObjectLocal(
   }
 }
 
-async function writeReport(
-  reportType: string,
+/** With a failure it has to be read again, though what could be read is stored. */
+type WrittenReport = RowCounts & { failure?: unknown };
+
+async function writeSales(
   text: string,
   objectName: string,
-  withoutRate: Set<string>,
-): Promise<RowCounts> {
-  if (reportType === 'sales') {
-    const { daily, currenciesWithoutRate, failure } = await readPlaySales(
-      text,
-      LOCAL_OWNER,
-      objectName,
-    );
-    for (const currency of currenciesWithoutRate) withoutRate.add(currency);
-    const dailyRows = upsertGooglePlayDailyMetrics(daily);
-    if (failure) throw failure;
-    return { ...NO_ROWS, dailyRows };
-  }
+  unpriced: Unpriced,
+): Promise<WrittenReport> {
+  const { daily, currenciesWithoutRate, daysWithoutRates, failure } = await readPlaySales(
+    text,
+    LOCAL_OWNER,
+    objectName,
+  );
+  for (const currency of currenciesWithoutRate) unpriced.currencies.add(currency);
+  for (const day of daysWithoutRates) unpriced.days.set(day, failure);
+  return { ...NO_ROWS, dailyRows: upsertGooglePlayDailyMetrics(daily), failure };
+}
+
+function writeReport(reportType: string, text: string, objectName: string): RowCounts {
   if (reportType === 'reviews') {
     const reviews = parseReviewsCsv(text, LOCAL_OWNER, objectName);
     return { ...NO_ROWS, dailyRows: upsertGooglePlayReviews(reviews) };
