@@ -2,9 +2,7 @@ import { gunzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
 import {
-  type AscCountryDailyRow,
-  type AscSalesDailyRow,
-  newFxStats,
+  openBooks,
   parseSalesTsv,
   parseSubscriptionTsv,
 } from '#integrations/app-store-connect/sales-reports.ts';
@@ -37,18 +35,16 @@ async function report(reportType: string, version: string, reportDate: string): 
 }
 
 test('the reports, read by the real client, hold the company’s figures to the cent', async () => {
-  const days = new Map<string, AscSalesDailyRow>();
-  const countries = new Map<string, AscCountryDailyRow>();
-  const catalog = new Map(
-    company.apps.map((app) => [app.sku, { id: app.appleId, name: app.name }]),
+  const books = openBooks(
+    new Map(company.apps.map((app) => [app.sku, { id: app.appleId, name: app.name }])),
   );
-  const fx = newFxStats();
+  const { daily: days, countries, amounts } = books;
   for (const day of company.days) {
     const sales = await report('SALES', '1_0', day);
-    parseSalesTsv(sales, day, days, countries, catalog, await getUsdRates(day), fx);
-    parseSubscriptionTsv(await report('SUBSCRIPTION', '1_3', day), day, days, catalog);
+    parseSalesTsv(books, day, sales, await getUsdRates(day));
+    parseSubscriptionTsv(books, day, await report('SUBSCRIPTION', '1_3', day));
   }
-  expect(fx.skipped).toBe(0);
+  expect(amounts.skipped).toBe(0);
   expect(days.size).toBe(company.apps.length * company.days.length);
 
   for (const app of company.apps) {

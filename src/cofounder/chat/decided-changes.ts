@@ -10,7 +10,6 @@ import { unlessRefused } from '#common/database.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
-import { heldCallsIn } from './ask/held-calls.ts';
 import { offersChange } from './ask/offers.ts';
 import { selectThreads } from './ask/threads.ts';
 import type { AskParams } from './ask/types.ts';
@@ -21,7 +20,7 @@ import {
   hasQuestionMark,
   meansAll,
 } from './chat-intents.ts';
-import type { HeldCall } from './tool-rights.ts';
+import { type HeldCall, heldCallsIn } from './tool-rights.ts';
 
 export type WaitingChange = {
   id: string;

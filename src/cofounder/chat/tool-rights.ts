@@ -2,6 +2,7 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import type { ToolSet } from 'ai';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { withoutHidden } from '#common/visible-text.ts';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
@@ -62,6 +63,10 @@ export type HeldCall = {
   title?: string | undefined;
   names?: Readonly<Record<string, string>> | undefined;
 };
+
+/** As they were stored, or told by a tool. */
+export const heldCallsIn = (value: unknown): HeldCall[] =>
+  asArray(value).filter((one): one is HeldCall => typeof fieldsOf(one).tool === 'string');
 
 const seenFirst = (held: HeldCall) => ({
   ok: false,

@@ -5,29 +5,13 @@ import type { UsdRates } from '#integrations/exchange-rates.ts';
 import { gunzipped } from '#node/request.ts';
 import type { AscResource } from './client/request.ts';
 import {
-  type AscCountryDailyRow,
-  type AscFxStats,
   type AscSalesDailyRow,
   type AscSkuCatalog,
   ascDailyRow,
-  newFxStats,
   parseSalesTsv,
   parseSubscriptionTsv,
+  type SalesBooks,
 } from './sales-reports.ts';
-
-export type SalesBooks = {
-  daily: Map<string, AscSalesDailyRow>;
-  countries: Map<string, AscCountryDailyRow>;
-  catalog: AscSkuCatalog;
-  amounts: AscFxStats;
-};
-
-export const openBooks = (catalog: AscSkuCatalog): SalesBooks => ({
-  daily: new Map(),
-  countries: new Map(),
-  catalog,
-  amounts: newFxStats(),
-});
 
 export function skuCatalogFrom(
   apps: readonly Pick<AscResource, 'id' | 'attributes'>[],
@@ -42,24 +26,18 @@ export function skuCatalogFrom(
 
 /** Whether anything was sold that day; to be called before the day's subscriptions are booked. */
 export function bookSales(
-  { daily, countries, catalog, amounts }: SalesBooks,
+  books: SalesBooks,
   day: string,
   report: Buffer,
   rates: UsdRates,
 ): boolean {
-  const rows = daily.size;
-  const text = gunzipped(report).toString('utf8');
-  parseSalesTsv(text, day, daily, countries, catalog, rates, amounts);
-  return daily.size > rows;
+  const rows = books.daily.size;
+  parseSalesTsv(books, day, gunzipped(report).toString('utf8'), rates);
+  return books.daily.size > rows;
 }
 
-export function bookSubscriptions(
-  { daily, catalog }: SalesBooks,
-  day: string,
-  report: Buffer,
-): void {
-  parseSubscriptionTsv(gunzipped(report).toString('utf8'), day, daily, catalog);
-}
+export const bookSubscriptions = (books: SalesBooks, day: string, report: Buffer): void =>
+  parseSubscriptionTsv(books, day, gunzipped(report).toString('utf8'));
 
 /** Where Apple doesn't tell a day's subscriptions now, those count that it told before. */
 export function keepSubscriptions(

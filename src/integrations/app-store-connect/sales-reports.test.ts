@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
 import {
-  type AscCountryDailyRow,
   type AscSalesDailyRow,
-  type AscSkuCatalog,
-  newFxStats,
+  openBooks,
   parseSalesTsv,
   parseSubscriptionTsv,
   rollupAscAcquisitionAnalytics,
@@ -32,12 +30,10 @@ const sale = (cells: Cells): Cells => ({
 });
 
 function parsed(tsv: string, known: [string, { id: string; name: string }][] = []) {
-  const days = new Map<string, AscSalesDailyRow>();
-  const countries = new Map<string, AscCountryDailyRow>();
-  const catalog: AscSkuCatalog = new Map(known);
-  const fx = newFxStats();
-  parseSalesTsv(tsv, '2025-03-09', days, countries, catalog, { USD: 1, EUR: 0.9 }, fx);
-  return { days: [...days.values()], countries: [...countries.values()], catalog, fx };
+  const books = openBooks(new Map(known));
+  parseSalesTsv(books, '2025-03-09', tsv, { USD: 1, EUR: 0.9 });
+  const { daily, countries, catalog, amounts: fx } = books;
+  return { days: [...daily.values()], countries: [...countries.values()], catalog, fx };
 }
 
 const purchase = { 'Product Type Identifier': 'IAY', 'Apple Identifier': '555', SKU: 'YEAR' };
@@ -135,16 +131,15 @@ test('subscriptions add up for an app, and create its day where it sold nothing'
     'Active Standard Price Subscriptions': paid,
     'Active Free Trial Introductory Offer Subscriptions': trials,
   });
-  const days = new Map<string, AscSalesDailyRow>();
-  const catalog: AscSkuCatalog = new Map([['APP', { id: '100', name: 'Known' }]]);
+  const books = openBooks(new Map([['APP', { id: '100', name: 'Known' }]]));
   const tsv = report(line('100', 40, 1), line('100', 25, 6), line('200', 0, 0), line('300', 0, 2));
-  parseSubscriptionTsv(tsv, '2025-03-09', days, catalog);
-  expect([...days].map(([key, row]) => [key, row.app_name, row.subscriptions, row.trials])).toEqual(
-    [
-      ['100|2025-03-09', 'Known', 65, 7],
-      ['300|2025-03-09', 'Report name 300', 0, 2],
-    ],
-  );
+  parseSubscriptionTsv(books, '2025-03-09', tsv);
+  expect(
+    [...books.daily].map(([key, row]) => [key, row.app_name, row.subscriptions, row.trials]),
+  ).toEqual([
+    ['100|2025-03-09', 'Known', 65, 7],
+    ['300|2025-03-09', 'Report name 300', 0, 2],
+  ]);
 });
 
 test('a day without sales has an empty report, and a page in its place is none', () => {

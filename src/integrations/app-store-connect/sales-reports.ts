@@ -55,15 +55,27 @@ export function newFxStats(): AscFxStats {
   return { converted: 0, skipped: 0, unsupported: new Set() };
 }
 
-/** Adds one Sales report to both maps, and to the catalogue the apps that it lacked. */
+/** What several days' reports add up to. */
+export type SalesBooks = {
+  daily: Map<string, AscSalesDailyRow>;
+  countries: Map<string, AscCountryDailyRow>;
+  catalog: AscSkuCatalog;
+  amounts: AscFxStats;
+};
+
+export const openBooks = (catalog: AscSkuCatalog): SalesBooks => ({
+  daily: new Map(),
+  countries: new Map(),
+  catalog,
+  amounts: newFxStats(),
+});
+
+/** Adds one Sales report to the books, and to their catalogue the apps that it lacked. */
 export function parseSalesTsv(
-  tsv: string,
+  { daily, countries, catalog, amounts }: SalesBooks,
   date: string,
-  map: Map<string, AscSalesDailyRow>,
-  countryMap: Map<string, AscCountryDailyRow>,
-  skuCatalog: AscSkuCatalog,
-  fxRates: UsdRates,
-  fxStats: AscFxStats,
+  tsv: string,
+  rates: UsdRates,
 ): void {
   const required = ['Product Type Identifier', 'Units', 'Developer Proceeds'];
   for (const line of reportLines(tsv, required)) {
@@ -77,23 +89,21 @@ export function parseSalesTsv(
     // A free download that was given back changes nothing.
     if (isDownload && units < 0 && proceeds === 0) continue;
 
-    const app = isDownload
-      ? downloadedApp(line, skuCatalog, units > 0)
-      : appOfPurchase(line, skuCatalog);
+    const app = isDownload ? downloadedApp(line, catalog, units > 0) : appOfPurchase(line, catalog);
     if (!app.id) continue;
     const day = isoDayOf(line.text('Begin Date')) ?? date;
-    const dayRow = ascDailyRow(map, app.id, app.name, day);
+    const dayRow = ascDailyRow(daily, app.id, app.name, day);
     if (units > 0) dayRow[isDownload ? 'downloads' : 'iap_count'] += units;
     if (isPurchase && proceeds === 0) continue;
 
     const country = line.text('Country Code') || UNKNOWN_COUNTRY;
-    const countryRow = countryDailyRow(countryMap, app.id, day, country);
+    const countryRow = countryDailyRow(countries, app.id, day, country);
     if (isDownload && units > 0) countryRow.downloads += units;
     const usd = ascAmountToUsd(
       Math.abs(proceeds),
       line.text('Currency of Proceeds'),
-      fxRates,
-      fxStats,
+      rates,
+      amounts,
     );
     const revenue = Math.abs(units) * usd * (units < 0 || proceeds < 0 ? -1 : 1);
     dayRow.revenue += revenue;
@@ -103,18 +113,17 @@ export function parseSalesTsv(
 
 /** Adds the day's active subscriptions; the report has a line for each product and country. */
 export function parseSubscriptionTsv(
-  tsv: string,
+  { daily, catalog }: Pick<SalesBooks, 'daily' | 'catalog'>,
   date: string,
-  map: Map<string, AscSalesDailyRow>,
-  skuCatalog: AscSkuCatalog,
+  tsv: string,
 ): void {
-  const names = new Map([...skuCatalog.values()].map(({ id, name }) => [id, name]));
+  const names = new Map([...catalog.values()].map(({ id, name }) => [id, name]));
   for (const line of reportLines(tsv, ['App Apple ID', 'Active Standard Price Subscriptions'])) {
     const appId = line.text('App Apple ID');
     const paid = line.number('Active Standard Price Subscriptions');
     const trials = line.number('Active Free Trial Introductory Offer Subscriptions');
     if (!appId || (paid === 0 && trials === 0)) continue;
-    const row = ascDailyRow(map, appId, names.get(appId) ?? line.text('App Name'), date);
+    const row = ascDailyRow(daily, appId, names.get(appId) ?? line.text('App Name'), date);
     row.subscriptions += paid;
     row.trials += trials;
   }

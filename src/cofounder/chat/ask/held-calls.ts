@@ -1,17 +1,14 @@
 /** Changes that wait for the owner's word: the chat shows the very calls, and makes no others. */
 
 import { normalizeIntentText } from '#common/intent-text.ts';
-import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { asRecord, fieldsOf } from '#common/loose-values.ts';
 import { literalMarkdown } from '#common/visible-text.ts';
 import { describeCron } from '../../automation/routine-schedules.ts';
 import { decisionIn, namesChange } from '../chat-intents.ts';
 import type { SeenTurn } from '../decided-changes.ts';
-import type { HeldCall } from '../tool-rights.ts';
+import { type HeldCall, heldCallsIn } from '../tool-rights.ts';
 
 type Steps = readonly { toolResults: readonly { output: unknown }[] }[];
-
-export const heldCallsIn = (value: unknown): HeldCall[] =>
-  asArray(value).filter((one): one is HeldCall => typeof fieldsOf(one).tool === 'string');
 
 export const heldCalls = (steps: Steps): HeldCall[] =>
   heldCallsIn(

@@ -23,9 +23,8 @@ import {
   bookSales,
   bookSubscriptions,
   keepSubscriptions,
-  openBooks,
-  type SalesBooks,
 } from '../../app-store-connect/sales-books.ts';
+import { openBooks, type SalesBooks } from '../../app-store-connect/sales-reports.ts';
 import {
   type CloudSyncMode,
   needsFullSync,

@@ -16,11 +16,14 @@ import {
   bookSales,
   bookSubscriptions,
   keepSubscriptions,
-  openBooks,
-  type SalesBooks,
   skuCatalogFrom,
 } from '#integrations/app-store-connect/sales-books.ts';
-import { type AscSkuCatalog, ascDailyRow } from '#integrations/app-store-connect/sales-reports.ts';
+import {
+  type AscSkuCatalog,
+  ascDailyRow,
+  openBooks,
+  type SalesBooks,
+} from '#integrations/app-store-connect/sales-reports.ts';
 import { getUsdRates } from '#integrations/exchange-rates.ts';
 import { getMeta, setMeta } from '#main/databases/connector-store.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
