@@ -5,7 +5,7 @@
 
 import { monthlyChurn } from '#common/churn.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
-import { meanOf } from '#common/figures.ts';
+import { meanOf, medianOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { supabase } from '#server/database/client.ts';
 import type { ChartPoint, SyncedChart } from './charts.ts';
@@ -66,6 +66,8 @@ export type RetentionSummary = {
   churnRatePct: number | null;
   churnDay: string | null;
   avgChurnPct30d: number | null;
+  /** Of an ordinary day, with two decimals: days on which many leave don't change it. */
+  usualChurnPct: number | null;
   monthlyChurnPct: number | null;
   netSubscribers30d: number | null;
   activeSubscriptions: number | null;
@@ -84,6 +86,7 @@ export async function loadRevenueCatRetentionFromCache(
     churnRatePct: normalizeChurnRatePct(latestChartValue(of('churn'))),
     churnDay: of('churn').at(-1)?.metricDate ?? null,
     avgChurnPct30d: meanNormalizedPct(of('churn')),
+    usualChurnPct: usualChurnPct(of('churn')),
     monthlyChurnPct: monthlyChurnPct(of('churn')),
     netSubscribers30d: seriesDelta(of('actives'), 30),
     activeSubscriptions: latestChartValue(of('actives')),
@@ -135,6 +138,12 @@ export function monthlyChurnPct(points: readonly ChartPoint[]): number | null {
   const daily = meanOf(points.slice(-30).map(({ value }) => value));
   return daily === null ? null : rounded(monthlyChurn(daily) * 100, 1);
 }
+
+/** Of the last 30 points. */
+export const usualChurnPct = (points: readonly ChartPoint[]): number | null =>
+  points.length > 0
+    ? rounded(medianOf(points.slice(-30).map(({ value }) => value)) * 100, 2)
+    : null;
 
 /** How a level has changed within so many days, or since the first point when that is later. */
 export function seriesDelta(points: readonly ChartPoint[], days: number): number | null {

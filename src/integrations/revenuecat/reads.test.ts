@@ -248,6 +248,7 @@ test('stored figures are those of one project', async () => {
     churnRatePct: 0.4,
     churnDay: days.at(-1),
     avgChurnPct30d: 0.4,
+    usualChurnPct: 0.4,
     monthlyChurnPct: 11.3,
     netSubscribers30d: 300,
     activeSubscriptions: 390,

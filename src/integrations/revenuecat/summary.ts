@@ -37,6 +37,7 @@ import {
   type OverviewMetric,
   type RetentionSummary,
   seriesDelta,
+  usualChurnPct,
 } from './metrics-cache.ts';
 import { getExperimentResults, listExperiments, listOfferings } from './offerings.ts';
 
@@ -228,6 +229,7 @@ async function liveFigures(project: Project, filters?: string): Promise<Figures 
       churnRatePct: normalizeChurnRatePct(latestChartValue(churn ?? [])),
       churnDay: churn?.at(-1)?.metricDate ?? null,
       avgChurnPct30d: meanNormalizedPct(churn ?? []),
+      usualChurnPct: usualChurnPct(churn ?? []),
       monthlyChurnPct: monthlyChurnPct(churn ?? []),
       netSubscribers30d: seriesDelta(actives ?? [], DAYS),
       activeSubscriptions,
@@ -302,6 +304,7 @@ function added(all: readonly Figures[]): (Figures & { leftOut: string[] }) | nul
       churnRatePct: null,
       churnDay: null,
       avgChurnPct30d: null,
+      usualChurnPct: null,
       monthlyChurnPct: null,
       netSubscribers30d: sum((one) => one.netSubscribers30d),
       activeSubscriptions: sum((one) => one.activeSubscriptions),

@@ -83,6 +83,33 @@ test.each([
   expect(alerts.map(({ title }) => title)).toEqual(titles);
 });
 
+test.each([
+  [
+    'the second week after a fall',
+    [700, 700, 700, 350, 310],
+    ['App Store downloads are still down 56%'],
+  ],
+  ['a fall of this week', [700, 700, 700, 700, 310], ['App Store downloads are down 56%']],
+  ['the week after a rush', [700, 700, 700, 1400, 720], []],
+  ['a month later', [700, 310, 310, 310, 310], []],
+])('%s is told by what was usual: %o', (_, weeks, titles) => {
+  const days = weeks.flatMap((value) => Array<number>(7).fill(value / 7)).slice(-30);
+  const series = days.map((value, at) => ({ date: isoDaysAgo(days.length - at), value }));
+  const [before = 0, now = 0] = weeks.slice(-2);
+  const store = storeOf(now, (now / before - 1) * 100);
+  Object.assign(store.metrics, { downloadsMonth: { series } });
+  expect(alertsOf({ ...calm, stores: [store] }).map(({ title }) => title)).toEqual(titles);
+});
+
+test('proceeds that fall alone are told, too', () => {
+  const store = storeOf(1200, 2);
+  const { downloadsWeek: revenueWeek } = store.metrics;
+  Object.assign(store.metrics, { revenue7d: 4000, deltaRevenuePct: -50.5, revenueWeek });
+  expect(alertsOf({ ...calm, stores: [store] })).toMatchObject([
+    { title: 'App Store proceeds are down 51%', detail: `$4,000.00 in 7 days, ${lastWeek}.` },
+  ]);
+});
+
 test('on a day without new figures what is urgent stays first, as something that lasts', () => {
   const slump = [storeOf(13_752, -54.7)];
   const alerts = alertsOf({ ...calm, stores: slump, unchangedSince: 'yesterday' });

@@ -3,9 +3,11 @@
 import { counted } from '#common/counted.ts';
 import type { BriefAlert, Retention } from '#common/daily-report-schemas.ts';
 import { daysInWords, spanInWords } from '#common/day-span.ts';
-import { grouped } from '#common/figures.ts';
+import { grouped, medianOf, moneyText, sumOf } from '#common/figures.ts';
+import { type DailyFigure, daysBefore } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import type { Week } from '../../figures/store-metrics.ts';
 import { tellsOf } from './briefing-validators.ts';
 import { haveStopped } from './loaders/figure-notes.ts';
 import type { StoreFigures } from './loaders/store-figures.ts';
@@ -22,9 +24,12 @@ const wordsOf =
   (headline: string) =>
     words.every((word) => word.test(headline));
 
-/** By so many per cent, from one week to the next, of at least so many downloads. */
-const SLUMP_PCT = -30;
-const SLUMP_MIN_DOWNLOADS = 50;
+/** By so many per cent, from one week to the next. */
+const SLUMP_PCT = 30;
+/** A week with more than this part of a usual one isn't low. */
+const LOW = 0.85;
+/** As many as a month holds beside the newest. */
+const WEEKS_BEFORE = 3;
 
 const MAX_QUOTE_CHARS = 200;
 
@@ -116,24 +121,87 @@ function churnAlerts(
   ];
 }
 
+type Measure = {
+  name: string;
+  /** How a headline calls it. */
+  words: RegExp;
+  now: number | null | undefined;
+  change: number | null | undefined;
+  week: Week | null | undefined;
+  month: DailyFigure | null | undefined;
+  /** Less than this in a usual week falls by chance. */
+  least: number;
+  textOf: (value: number) => string;
+};
+
+/** One for each store: where downloads fall, so does what they bring. */
 function slumpAlerts({ platform, metrics }: StoreFigures, still: Still): Alert[] {
-  const { downloads7d: now, deltaDownloadsPct: change, downloadsWeek: week } = metrics ?? {};
+  if (!metrics) return [];
+  const measures: Measure[] = [
+    {
+      name: 'downloads',
+      words: /\b(?:downloads?|installs?)\b/i,
+      now: metrics.downloads7d,
+      change: metrics.deltaDownloadsPct,
+      week: metrics.downloadsWeek,
+      month: metrics.downloadsMonth,
+      least: 50,
+      textOf: grouped,
+    },
+    {
+      name: platform === 'apple' ? 'proceeds' : 'revenue',
+      words: /\b(?:proceeds|revenue|sales|income|earnings)\b/i,
+      now: metrics.revenue7d,
+      change: metrics.deltaRevenuePct,
+      week: metrics.revenueWeek,
+      month: metrics.revenueMonth,
+      least: 1000,
+      textOf: moneyText,
+    },
+  ];
+  const store = platformLabel(platform);
+  return measures.flatMap((measure) => slumpAlert(store, measure, still)).slice(0, 1);
+}
+
+function slumpAlert(store: string, measure: Measure, unchanged: Still): Alert[] {
+  const { name, words, now, change, week, month, least, textOf } = measure;
   if (!week || now == null || change == null || haveStopped(week.to)) return [];
   const before = now / (1 + change / 100);
-  if (change > SLUMP_PCT || before < SLUMP_MIN_DOWNLOADS) return [];
-  const store = platformLabel(platform);
+  // What stays down isn't over: from the second week on it is compared with a usual one.
+  const usual = usualWeek(week, month?.series ?? []) ?? before;
+  const hasLasted = before < usual * LOW;
+  const fall = Math.round(hasLasted ? (1 - now / usual) * 100 : -change);
+  // After a rush a week falls to what it always was.
+  if (fall < SLUMP_PCT || now > usual * LOW || (hasLasted ? usual : before) < least) return [];
+  const still = hasLasted ? 'still ' : unchanged;
   return [
     {
-      title: `${store} downloads are ${still}down ${Math.abs(Math.round(change))}%`,
-      detail: `${grouped(now)} in 7 days, ${spanInWords(week)}.`,
+      title: `${store} ${name} ${name.endsWith('s') ? 'are' : 'is'} ${still}down ${fall}%`,
+      detail: `${textOf(now)} in 7 days, ${spanInWords(week)}${hasLasted ? `. A usual week had ${textOf(Math.round(usual))}` : ''}.`,
       isUrgent: true,
       isToldBy: wordsOf(
-        /\b(?:downloads?|installs?)\b/i,
+        words,
         /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,
         ...(still ? [LASTS] : []),
       ),
     },
   ];
+}
+
+/** Null where one of the weeks before isn't known whole. */
+function usualWeek(week: Week, series: DailyFigure['series']): number | null {
+  const sums: number[] = [];
+  let before = daysBefore(week);
+  for (let ago = 1; ago <= WEEKS_BEFORE; ago += 1) {
+    const { from, to } = before;
+    const days = series.flatMap(({ date, value }) =>
+      date >= from && date <= to && value !== null ? value : [],
+    );
+    if (days.length < week.asked) return null;
+    sums.push(sumOf(days));
+    before = daysBefore(before);
+  }
+  return medianOf(sums);
 }
 
 /** A fall can't be seen in a week that lacks some of its days. */

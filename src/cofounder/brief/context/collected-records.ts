@@ -33,6 +33,8 @@ export type SubscriptionMetricsSummary = {
   arpuUsd: number;
   churnRateLatest: number | null;
   avgChurnPct30d: number | null;
+  /** Of an ordinary day: days on which many leave don't change it. */
+  usualChurn: number | null;
   totals30d: {
     newSubscriptions: number;
     canceledSubscriptions: number;
@@ -72,6 +74,7 @@ export type RevenueCatSummary = {
   churnRatePct: number | null;
   churnDay?: string | null;
   avgChurnPct30d: number | null;
+  usualChurnPct?: number | null;
   monthlyChurnPct?: number | null;
   trialConversionPct: number | null;
   netSubscribers30d: number | null;

@@ -13,7 +13,7 @@ import { haveStopped } from './loaders/figure-notes.ts';
 /** A day's churn below this, in per cent, or among fewer subscribers, is chance. */
 const CHURN_CRISIS_MIN_PCT = 1;
 const CHURN_CRISIS_MIN_SUBS = 50;
-/** Times the average of 30 days. */
+/** Times that of a usual day. */
 const CHURN_CRISIS_MULTIPLIER = 2;
 
 const percentOf = (fraction: number | null) =>
@@ -30,9 +30,10 @@ export function computeRetention(
   if (!apple && !isOtherKnown) return null;
   const first = (name: 'payingSubscribers' | 'netSubscribers30d') =>
     other?.[name] ?? apple?.[name] ?? null;
+  const { usualChurnPct, ...churn } = churnOf(other, apple);
   const record = {
     source: !isOtherKnown ? 'apple' : apple ? 'blend' : 'revenuecat',
-    ...churnOf(other, apple),
+    ...churn,
     resubscribeRatePct: apple?.resubscribeRatePct ?? null,
     // The App Store counts a month of trials, RevenueCat tells a rate of each day.
     trialConversionPct: apple?.trialConversionPct ?? other?.trialConversionPct ?? null,
@@ -42,7 +43,7 @@ export function computeRetention(
     involuntaryChurn30d: apple?.involuntaryChurn30d ?? null,
     refunds30d: apple?.refunds30d ?? null,
   } as const;
-  const { severity = null, summary = null } = detectChurnCrisis(record) ?? {};
+  const { severity = null, summary = null } = detectChurnCrisis({ ...record, usualChurnPct }) ?? {};
   return { ...record, churnCrisisSeverity: severity, churnCrisisSummary: summary };
 }
 
@@ -55,6 +56,7 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
     churnRatePct: percentOf(metrics.churnRateLatest),
     churnDay: metrics.latestDate,
     avgChurnPct30d: percentOf(metrics.avgChurnPct30d),
+    usualChurnPct: percentOf(metrics.usualChurn),
     monthlyChurnPct: monthlyChurnPct(metrics.avgChurnPct30d),
     trialConversionPct: percentOf(totals.trialConversionPct),
     payingSubscribers: metrics.payingSubscribers,
@@ -73,6 +75,7 @@ function revenueCatFigures(summary: RevenueCatSummary) {
     churnRatePct,
     churnDay = null,
     avgChurnPct30d,
+    usualChurnPct = null,
     monthlyChurnPct = null,
   } = summary;
   const { trialConversionPct, netSubscribers30d } = summary;
@@ -85,6 +88,7 @@ function revenueCatFigures(summary: RevenueCatSummary) {
     churnRatePct,
     churnDay,
     avgChurnPct30d,
+    usualChurnPct,
     monthlyChurnPct,
     trialConversionPct,
     payingSubscribers,
@@ -95,6 +99,8 @@ function revenueCatFigures(summary: RevenueCatSummary) {
 type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d' | 'monthlyChurnPct'> & {
   /** Of the latest rate. */
   churnDay: string | null;
+  /** An average takes days on which many leave for usual ones, and soon nobody leaves fast any more. */
+  usualChurnPct?: number | null;
 };
 
 /** Both from one source: theirs cover different periods, and mixed they look like a crisis. */
@@ -105,18 +111,22 @@ function churnOf(...sources: (Churn | null)[]): Churn {
     churnRatePct = null,
     churnDay = null,
     avgChurnPct30d = null,
+    usualChurnPct = null,
     monthlyChurnPct = null,
   } = whole ?? known[0] ?? {};
-  return { churnRatePct, churnDay, avgChurnPct30d, monthlyChurnPct };
+  return { churnRatePct, churnDay, avgChurnPct30d, usualChurnPct, monthlyChurnPct };
 }
 
 export function detectChurnCrisis({
   churnRatePct: latest,
   churnDay: day,
-  avgChurnPct30d: baseline,
+  avgChurnPct30d,
+  usualChurnPct,
   payingSubscribers,
 }: Omit<Churn, 'monthlyChurnPct'> & Pick<Retention, 'payingSubscribers'>) {
   const subscribers = payingSubscribers ?? 0;
+  // Where most days lose nobody, only the average tells how many do.
+  const baseline = usualChurnPct || avgChurnPct30d;
   if (day === null || haveStopped(day)) return null;
   if (latest === null || baseline === null || baseline <= 0) return null;
   if (latest < CHURN_CRISIS_MIN_PCT || subscribers < CHURN_CRISIS_MIN_SUBS) return null;
@@ -124,7 +134,7 @@ export function detectChurnCrisis({
   if (ratio < CHURN_CRISIS_MULTIPLIER) return null;
   const severity = ratio >= 4 ? 'critical' : ratio >= 3 ? 'elevated' : 'watch';
   const on = spanInWords({ from: day, to: day });
-  const summary = `${latest.toFixed(1)}% of the subscribers left on ${on}, ${ratio.toFixed(1)} times as many as on a usual day (${baseline.toFixed(1)}%). ${grouped(subscribers)} are paying.`;
+  const summary = `${latest.toFixed(1)}% of the subscribers left on ${on}, ${ratio.toFixed(1)} times as many as on a usual day (${baseline.toFixed(baseline < 1 ? 2 : 1)}%). ${grouped(subscribers)} are paying.`;
   return { severity, summary } as const;
 }
 

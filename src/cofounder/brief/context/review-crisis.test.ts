@@ -46,6 +46,16 @@ test.each<[string, ReturnType<typeof review>[], boolean | null]>([
     [...Array(5).fill(review(1)), ...Array(95).fill(review(5)), ...before(57, 3)],
     null,
   ],
+  [
+    'the ninth day of a wave',
+    [
+      ...Array(12).fill(review(1)),
+      ...Array(84).fill(review(1, 100)),
+      ...Array(12).fill(review(1, 180)),
+      ...Array(40).fill(review(5, 400)),
+    ],
+    true,
+  ],
   ['a single one', [review(1), review(5), ...before(40, 0)], null],
   ['as bad as always', [...Array(3).fill(review(1)), ...before(10, 30)], null],
   ['a day ago', [review(1, 24), review(1, 24), review(1, 24), ...before(40, 0)], null],

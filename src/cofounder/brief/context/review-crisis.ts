@@ -39,6 +39,8 @@ const MAX_REVIEWS = 2000;
 
 /** Of fewer reviews nobody can say what is usual. */
 const MIN_BASELINE = 5;
+/** A wave that lasts would soon pass for the usual: where older reviews are enough, they tell it. */
+const WAVE_DAYS = 7;
 
 /** So many one-star reviews in a day, and so many times their usual share. */
 const ELEVATED = { count: 2, times: 1.5 };
@@ -125,9 +127,15 @@ export function evaluateReviewCrisis(
 ): ReviewCrisis | null {
   const recent = reviews.filter((one) => now - Date.parse(one.reviewCreatedAt) < DAY_MS);
   if (reviews.length < MIN_BASELINE || recent.length === 0) return null;
-  const before = reviews.slice(recent.length);
+  const older = reviews.filter(
+    ({ reviewCreatedAt }) => now - Date.parse(reviewCreatedAt) >= WAVE_DAYS * DAY_MS,
+  );
+  const [before, days] =
+    older.length >= MIN_BASELINE
+      ? [older, WINDOW_DAYS - WAVE_DAYS]
+      : [reviews.slice(recent.length), WINDOW_DAYS - 1];
   const usual = shareOfOneStar(before);
-  const usualCount = (usual * before.length) / (WINDOW_DAYS - 1);
+  const usualCount = (usual * before.length) / days;
   const share = shareOfOneStar(recent);
   const count = recent.filter(({ rating }) => rating === 1).length;
   const isWave = count >= Math.max(WAVE.count, usualCount * WAVE.times) && share >= WAVE.share;

@@ -130,3 +130,11 @@ test.each([
     expect(crisis?.severity).toBe(severity);
   },
 );
+
+test('a second week of churn is still told against a usual day, not against the first', () => {
+  const churnDay = isoDaysAgo(1);
+  const churn = { churnRatePct: 2.9, churnDay, avgChurnPct30d: 1.5, usualChurnPct: 0.35 };
+  const crisis = detectChurnCrisis({ ...churn, payingSubscribers: 7101 });
+  expect(crisis?.severity).toBe('critical');
+  expect(crisis?.summary).toContain('8.3 times as many as on a usual day (0.35%)');
+});

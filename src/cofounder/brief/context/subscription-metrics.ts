@@ -2,6 +2,7 @@
 
 import type { TableRow } from '#common/database.ts';
 import { addDays } from '#common/days.ts';
+import { medianOf } from '#common/figures.ts';
 import type { MissingDays } from '#common/missing-days.ts';
 import { newestDays } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -102,6 +103,7 @@ function summaryOf(
     arpuUsd: rounded(priced.at(-1)?.arpu_usd ?? 0, 4),
     churnRateLatest: newest.churn_rate,
     avgChurnPct30d: averageChurn(days),
+    usualChurn: medianOf(days.flatMap(({ churn_rate: rate }) => rate ?? [])) || null,
     totals30d: {
       ...totals,
       trialConversionPct: trialStarts > 0 ? rounded(trialConversions / trialStarts, 4) : null,

@@ -146,8 +146,8 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   });
   const [briefing] = await reports();
   expect(briefing).toMatchObject({
-    // Whatever the model says, since they fall.
-    headline: expect.stringMatching(/^App Store downloads are down \d+%$/),
+    // Whatever the model says, since they have been falling for weeks.
+    headline: expect.stringMatching(/^App Store downloads are still down \d+%$/),
     cadence: 'daily',
     report: {
       health: { downloadsLast7d: 91, revenueLast7d: 9.59 },
