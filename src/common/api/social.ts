@@ -51,6 +51,11 @@ export const socialPostRoutes = {
     'POST',
     '/social/posts/:id/publish',
   ),
+  /** The owner has looked: where nobody knew whether it went out, it stands. */
+  confirmPost: coreRoute<ById & { account_id: string }, SocialPost>()(
+    'POST',
+    '/social/posts/:id/confirm',
+  ),
   deletePost: coreRoute<ById, null>()('DELETE', '/social/posts/:id'),
 };
 

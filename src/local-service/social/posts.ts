@@ -22,7 +22,7 @@ import { ok, okPage, type ServerContext } from '#server/http.ts';
 import { connectedAccounts } from './accounts.ts';
 import { listReply } from './lists.ts';
 import { assetsOf } from './media-library.ts';
-import { sendPost } from './publishing.ts';
+import { sendPost, settle } from './publishing.ts';
 
 const WITH_DESTINATIONS = '*, social_media_platform_posts(*)';
 
@@ -111,6 +111,17 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
       await saveChanges(post, { status: 'draft', scheduled_for: null }, undefined);
     }
     await sendNow(mediaFolder, post.id);
+    return answer(c, post.id);
+  },
+  confirmPost: async (c, { id, account_id: accountId }) => {
+    const post = await changeablePost(c, String(id));
+    await supabase
+      .from('social_media_platform_posts')
+      .update({ status: 'published', error: null, published_at: post.updated_at })
+      .eq('post_id', post.id)
+      .eq('account_id', String(accountId))
+      .eq('status', 'unknown');
+    await settle(post.id);
     return answer(c, post.id);
   },
   deletePost: async (c, { id }) => {

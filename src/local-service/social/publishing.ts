@@ -189,7 +189,8 @@ async function closeOpenDestinations(
   await settle(post.id);
 }
 
-async function settle(postId: string): Promise<void> {
+/** A post is what its accounts make of it. */
+export async function settle(postId: string): Promise<void> {
   const states = new Set((await destinationsOf(postId)).map(({ status }) => status));
   // One whose end couldn't be noted: the next start tells it as cut off.
   if (states.has('publishing')) return;

@@ -191,7 +191,7 @@ test('a post that may be out is sent there again only where the owner says so', 
   expect(there()).toBe(before + 1);
 });
 
-test('X takes a post without saying which: nobody is told to send it again', async () => {
+test('X takes a post without saying which: nobody is told to send it again, and who finds it there says so', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
   x.fail({ on: '/2/tweets', status: 201, body: '{"data":{}}' });
   const post: SocialPost = await call('POST', '/social/posts', {
@@ -201,6 +201,12 @@ test('X takes a post without saying which: nobody is told to send it again', asy
   });
   const told = "It isn't known whether this went out. Look at X first.";
   expect(destinationsOf(post)).toEqual({ twitter: told });
+
+  const [destination] = post.social_media_platform_posts;
+  const found = { account_id: destination?.account_id };
+  const settled: SocialPost = await call('POST', `/social/posts/${post.id}/confirm`, found);
+  expect(settled.status).toBe('published');
+  expect(destinationsOf(settled)).toEqual({ twitter: 'published' });
 });
 
 test('what the database refuses to note of one account changes nothing about the other', async () => {

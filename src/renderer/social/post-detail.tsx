@@ -29,6 +29,7 @@ import { SocialPlatformIcon } from './api/platforms.tsx';
 import {
   extraOf,
   POST_STATUS_LABELS,
+  useConfirmSocialPost,
   usePostChange,
   usePublishSocialPostNow,
   useSocialPost,
@@ -229,20 +230,34 @@ function PromotedApp({ post }: { post: SocialPost }) {
   );
 }
 
-/** For the owner who has looked, and hasn't found the post there. */
-function SendAgain({ postId, accountId }: { postId: string; accountId: string }) {
+/** For the owner who has looked whether the post is there. */
+function WhatWasFound({ postId, accountId }: { postId: string; accountId: string }) {
+  const confirm = useConfirmSocialPost();
   const publish = usePublishSocialPostNow();
+  const isBusy = confirm.isPending || publish.isPending;
   return (
     <span className="grid justify-items-start gap-1">
-      <Button
-        size="xs"
-        variant="outline"
-        isBusy={publish.isPending}
-        onClick={() => publish.mutate({ id: postId, account_ids: [accountId] })}
-      >
-        It isn't there: send it again
-      </Button>
-      <Failure error={publish.error} />
+      <span className="flex flex-wrap gap-2">
+        <Button
+          size="xs"
+          variant="outline"
+          disabled={isBusy}
+          isBusy={confirm.isPending}
+          onClick={() => confirm.mutate({ id: postId, account_id: accountId })}
+        >
+          It's there
+        </Button>
+        <Button
+          size="xs"
+          variant="outline"
+          disabled={isBusy}
+          isBusy={publish.isPending}
+          onClick={() => publish.mutate({ id: postId, account_ids: [accountId] })}
+        >
+          It isn't there: send it again
+        </Button>
+      </span>
+      <Failure error={confirm.error ?? publish.error} />
     </span>
   );
 }
@@ -279,7 +294,7 @@ function Outcomes({ post }: { post: SocialPost }) {
             </span>
             <Failure error={error} />
             {status === 'unknown' && post.status !== 'pending' && (
-              <SendAgain postId={post.id} accountId={account_id} />
+              <WhatWasFound postId={post.id} accountId={account_id} />
             )}
           </li>
         );

@@ -102,6 +102,7 @@ const usePostRoute = <Input extends object>(route: Route<Input, SocialPost>) =>
 export const useCreateSocialPost = () => usePostRoute(routes.createPost);
 export const useUpdateSocialPost = () => usePostRoute(routes.updatePost);
 export const usePublishSocialPostNow = () => usePostRoute(routes.publishPost);
+export const useConfirmSocialPost = () => usePostRoute(routes.confirmPost);
 
 export const updateSocialPostMedia = async (
   change: InputOf<typeof routes.updatePostMedia>,
