@@ -83,7 +83,6 @@ async function fill(account: Account): Promise<void> {
     await shareKeys(hostedService, added.length > 0);
     return;
   }
-  if (account.modelKey) await saveModelKey(company.ownerEmail, account.modelKey);
   const { startLocalServiceProcess } = await import('#main/account/local-service.ts');
   const callbackUrl = signInCallbackUrl(process.env);
   const answers = {
@@ -110,6 +109,8 @@ async function fill(account: Account): Promise<void> {
   } finally {
     await service.stop();
   }
+  // Last: its secret would stay in the environment, which the local service takes its own from.
+  if (account.modelKey) await saveModelKey(company.ownerEmail, account.modelKey);
 }
 
 async function saveKeys(
