@@ -16,6 +16,9 @@ export function AnalyticsTab({
 }: AppPage) {
   const role = useWorkspaceStore(({ active }) => active?.role ?? 'owner');
   const platforms = [...new Set(siblings.map(({ platform }) => normalizePlatform(platform)))];
+  const storeIds = siblings
+    .filter(({ is_live }) => is_live)
+    .map((one) => [normalizePlatform(one.platform), one.store_app_id ?? '']);
   usePageHeaderExtension({
     extraActions: (
       <PlatformSelect
@@ -29,6 +32,7 @@ export function AnalyticsTab({
   return (
     <AttributionTab
       storeAppId={build.is_live ? (build.store_app_id ?? '') : ''}
+      storeIds={Object.fromEntries(storeIds)}
       appName={appTitle(build)}
       platform={normalizePlatform(build.platform)}
       canManage={roleAtLeast(role, 'editor')}

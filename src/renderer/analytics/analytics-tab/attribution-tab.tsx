@@ -21,12 +21,13 @@ import {
   useServerApps,
   useUpdateServerApp,
 } from '../data/source.ts';
-import { AttributionViews } from './attribution-views.tsx';
+import { AttributionViews, type StoreIds } from './attribution-views.tsx';
 import { SourcePanel } from './source-panel.tsx';
 
 type AttributionTabProps = {
   /** Empty for an app that is in no store yet. */
   storeAppId: string;
+  storeIds: StoreIds;
   appName: string;
   platform: StorePlatform;
   /** Whether the user may change what is measured. */

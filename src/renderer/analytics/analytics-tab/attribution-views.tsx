@@ -21,9 +21,12 @@ const RANGES = [
 
 type Tab = 'overview' | 'users' | 'acquisition' | 'setup';
 
+/** Of the app in each store that has it. */
+export type StoreIds = Partial<Record<StorePlatform, string>>;
+
 type AttributionViewsProps = {
   analyticsKey: string;
-  storeAppId: string;
+  storeIds: StoreIds;
   link: AppLink;
   platform: StorePlatform;
   canManage: boolean;
@@ -33,21 +36,17 @@ type AttributionViewsProps = {
   aside: ReactNode;
 };
 
-/** Where new links lead. */
-const storeDefaults = (platform: StorePlatform, storeAppId: string): LinkDefaults => ({
-  iosUrl:
-    platform === 'apple' && isValidStoreAppId(storeAppId, platform)
-      ? `https://apps.apple.com/app/id${storeAppId}`
-      : '',
-  androidUrl:
-    platform === 'google'
-      ? `https://play.google.com/store/apps/details?${new URLSearchParams({ id: storeAppId })}`
-      : '',
+/** Where new links lead: whoever follows one may have either phone. */
+const storeDefaults = ({ apple = '', google }: StoreIds): LinkDefaults => ({
+  iosUrl: isValidStoreAppId(apple, 'apple') ? `https://apps.apple.com/app/id${apple}` : '',
+  androidUrl: google
+    ? `https://play.google.com/store/apps/details?${new URLSearchParams({ id: google })}`
+    : '',
 });
 
 export function AttributionViews({
   analyticsKey,
-  storeAppId,
+  storeIds,
   link,
   platform,
   canManage,
@@ -106,7 +105,7 @@ export function AttributionViews({
           {...{ range, filters, platform, part, canManage, hosted }}
           onFiltersChange={setFilters}
           onPartChange={setPart}
-          defaults={storeDefaults(platform, storeAppId)}
+          defaults={storeDefaults(storeIds)}
           linkOrigin={link.linkOrigin}
         />
       </TabsContent>

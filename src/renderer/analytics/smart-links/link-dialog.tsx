@@ -129,6 +129,7 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
           {ADDRESSES.map(({ key, label, placeholder, hint }) => (
             <TextField
               key={key}
+              type="url"
               label={label}
               hint={hint}
               placeholder={placeholder}
