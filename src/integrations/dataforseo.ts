@@ -134,6 +134,10 @@ function requestErrorOf(failure: RequestFailure): ProviderRequestError {
   if (status === null) return new ProviderRequestError(`Request failed: ${message}`, failure);
   if (kind === 'intercepted') return new ProviderRequestError('Invalid JSON response', failure);
   if (OUT_OF_CREDIT.includes(status)) return outOfCredit(failure);
+  if (status === 401) {
+    const sentence = 'DataForSEO refuses your login. Save it anew in Settings → Connections.';
+    return new ProviderRequestError(sentence, failure);
+  }
   if (status === 200 && task) return new ProviderRequestError(taskMessage(task), failure);
   const said = asText(body?.status_message) ?? text;
   return new ProviderRequestError(`HTTP ${status}: ${said.slice(0, 300)}`, failure);

@@ -466,7 +466,7 @@ test('a sync scans what can be scanned, and says what is missing', async () => {
   const { id: other } = await newProject({ name: 'Other', country: 'de' });
   await get('POST', '/keywords', { projectId: other, keywords: ['tide chart'] });
   provider.fail({ on: 'serp', status: 401, times: 3 });
-  const failure = { message: expect.stringContaining('HTTP 401'), rowsImported: 0 };
+  const failure = { message: expect.stringContaining('refuses your login'), rowsImported: 0 };
   expect(await runSeoGrowthSync(owner)).toMatchObject({ status: 'error', ...failure });
   expect(await runSeoGrowthSync(owner)).toMatchObject({
     status: 'success',

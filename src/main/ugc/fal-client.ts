@@ -36,6 +36,10 @@ function detailOf({ body, text }: RequestFailure): string {
 
 function toError(failure: RequestFailure): FalError {
   const { status, message, kind } = failure;
+  if (status === 401) {
+    const sentence = 'fal refuses your key. Save a new one in Settings → UGC Studio.';
+    return new FalError('fal', status, kind.toUpperCase(), sentence, failure);
+  }
   const said = cutText(detailOf(failure), MAX_DETAIL_CHARS);
   const sentence = status === null || !said ? message : `fal ${status}: ${said}`;
   return new FalError('fal', status, kind.toUpperCase(), sentence, failure);
