@@ -5,6 +5,7 @@
 
 import { z } from 'zod';
 import { CODING_AGENTS } from './action-types.ts';
+import { CHANGEABLE_TEXTS } from './store-text-limits.ts';
 
 /** The specialist agent that an action came from; without one it is the co-founder's own. */
 export const ActionProvenanceFields = {
@@ -52,7 +53,7 @@ const ACTION_SCHEMAS = {
   }),
 
   asc_metadata_update: action('asc_metadata_update', {
-    field: z.enum(['keywords', 'description', 'subtitle', 'promotional_text', 'whats_new']),
+    field: z.enum(CHANGEABLE_TEXTS),
     locale: z.string().default('en-US').describe('App Store locale, such as "de-DE".'),
     currentValue,
     proposedValue: z

@@ -13,6 +13,25 @@ export const ASC_METADATA_LIMITS = {
 
 export type AscTextField = keyof typeof ASC_METADATA_LIMITS;
 
+/** Stored rows and actions have the names above, what is read from the store and sent there these. */
+export const TEXT_MEMBERS = {
+  title: 'title',
+  subtitle: 'subtitle',
+  keywords: 'keywords',
+  description: 'description',
+  promotional_text: 'promotionalText',
+  whats_new: 'whatsNew',
+} as const satisfies Record<AscTextField, string>;
+
+/** Those that the co-founder may change; the app's name it may not. */
+export const CHANGEABLE_TEXTS = [
+  'keywords',
+  'description',
+  'subtitle',
+  'promotional_text',
+  'whats_new',
+] as const satisfies readonly AscTextField[];
+
 export const PLAY_LISTING_LIMITS = {
   title: 30,
   short_description: 80,

@@ -1,6 +1,7 @@
 /** What a proposed change of a store page would replace, in the store's own words and never a model's. */
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
+import { TEXT_MEMBERS } from '#common/store-text-limits.ts';
 import { type PageTexts, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
@@ -8,14 +9,6 @@ import { getProductGroupSiblingAppIds, resolveGooglePlayPackageName } from '#ser
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { storeIdOf } from '#server/store-builds.ts';
-
-const APP_STORE_TEXT = {
-  subtitle: 'subtitle',
-  keywords: 'keywords',
-  description: 'description',
-  promotional_text: 'promotionalText',
-  whats_new: 'whatsNew',
-} as const;
 
 export const GOOGLE_PLAY_TEXT = {
   title: 'title',
@@ -31,7 +24,7 @@ export function textIn(
   { field, locale }: Pick<AppStoreChange, 'field' | 'locale'>,
 ): string | null {
   const page = listing.find((texts) => texts.locale === locale);
-  return page ? (page[APP_STORE_TEXT[field]] ?? '') : null;
+  return page ? (page[TEXT_MEMBERS[field]] ?? '') : null;
 }
 
 /** Empty where the store has none; null where nobody knows, which the owner reads then. */

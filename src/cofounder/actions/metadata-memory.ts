@@ -2,8 +2,10 @@
 
 import { createHash } from 'node:crypto';
 import type { ExternalAction } from '#common/action-schemas.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { isoDay } from '#common/days.ts';
 import { cutText } from '#common/short-text.ts';
+import { type AscTextField, TEXT_MEMBERS } from '#common/store-text-limits.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
@@ -14,29 +16,12 @@ import {
   measureActionOutcomeWindow,
 } from './outcome-window.ts';
 
-export type CurrentMetadata = {
-  appVersion: string | null;
-  title: string | null;
-  subtitle: string | null;
-  keywords: string | null;
-  description: string | null;
-  promotionalText: string | null;
-  whatsNew: string | null;
-};
+export type CurrentMetadata = { appVersion: string | null } & Record<
+  (typeof TEXT_MEMBERS)[AscTextField],
+  string | null
+>;
 
-/** The texts, under the names that actions and stored rows give them. */
-const FIELD_TO_CURRENT = {
-  title: 'title',
-  subtitle: 'subtitle',
-  keywords: 'keywords',
-  description: 'description',
-  promotional_text: 'promotionalText',
-  whats_new: 'whatsNew',
-} as const satisfies Record<string, keyof CurrentMetadata>;
-
-type Field = keyof typeof FIELD_TO_CURRENT;
-
-const FIELDS = Object.keys(FIELD_TO_CURRENT) as Field[];
+const FIELDS = Object.keys(TEXT_MEMBERS) as AscTextField[];
 
 export type MetadataChangeSignal = {
   /** The last day on which the old texts were seen. */
@@ -69,7 +54,7 @@ export async function detectMetadataChange(
   const changedFields = FIELDS.map((field) => ({
     field,
     before: earlier[field],
-    after: current[FIELD_TO_CURRENT[field]],
+    after: current[TEXT_MEMBERS[field]],
   })).filter(({ before, after }) => (before ?? '') !== (after ?? ''));
   if (changedFields.length === 0) return null;
   const changedAt = earlier.snapshot_date;
@@ -125,7 +110,7 @@ async function storeSnapshot(
 }
 
 function computeFingerprint(current: CurrentMetadata): string {
-  const texts = FIELDS.map((field) => current[FIELD_TO_CURRENT[field]] ?? '');
+  const texts = FIELDS.map((field) => current[TEXT_MEMBERS[field]] ?? '');
   return createHash('sha256').update(JSON.stringify(texts)).digest('hex');
 }
 
@@ -144,16 +129,8 @@ export async function loadCurrentMetadata(
     .eq('status', 'published');
   const row = data.find(({ locale }) => locale === 'en-US') ?? data[0];
   if (!row) return null;
-  const { title, subtitle, keywords, description, promotional_text, whats_new } = row;
-  return {
-    appVersion: null,
-    title,
-    subtitle,
-    keywords,
-    description,
-    promotionalText: promotional_text,
-    whatsNew: whats_new,
-  };
+  const { locale: _, ...texts } = row;
+  return { appVersion: null, ...camelCased(texts) };
 }
 
 /** The App Store shows new texts with the next release; the promotional text alone changes at once. */
@@ -174,7 +151,7 @@ export async function onMetadataActionApplied(params: {
   const current = await loadCurrentMetadata(ownerEmail, appId);
   // One text alone would make all others look new.
   if (!current) return;
-  const changed = { ...current, [FIELD_TO_CURRENT[action.field]]: action.proposedValue };
+  const changed = { ...current, [TEXT_MEMBERS[action.field]]: action.proposedValue };
   await storeSnapshot(ownerEmail, appId, country, changed);
 }
 

@@ -1,6 +1,6 @@
 /** Questions to the co-founder and those that it answered, and what became of its proposals. */
 
-import type { askRoutes } from '#common/api/ask.ts';
+import { ASK_CHANNELS, type askRoutes } from '#common/api/ask.ts';
 import type { decisionRoutes } from '#common/api/decisions.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
@@ -21,7 +21,6 @@ import { isKeyMissing } from '../models/llm-providers.ts';
 import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
 import { SPECIALIST_AGENT_REGISTRY } from '../preferences/specialist-registry.ts';
 
-const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
 const HISTORY_TURNS = 4;
 
 const log = createLogger('cofounder-ask');
@@ -33,7 +32,7 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
   if (!appId || !question.trim()) {
     return refuseMissing(c, 'appId and question are required');
   }
-  const sourceChannel = CHANNELS.find((channel) => channel === given.sourceChannel) ?? 'api';
+  const sourceChannel = ASK_CHANNELS.find((channel) => channel === given.sourceChannel) ?? 'api';
   const isConversation = sourceChannel === 'web' || sourceChannel === 'desktop';
   const seenTurnId = isConversation && given.seenTurnId ? String(given.seenTurnId) : null;
   const appIds = appsOfSeat(c);

@@ -3,6 +3,7 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { REPLY_LIMITS } from '#common/review-replies.ts';
+import { CHANGEABLE_TEXTS } from '#common/store-text-limits.ts';
 import {
   executeAscMetadataUpdate,
   executeAscVersionCreate,
@@ -56,7 +57,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
         "Changes one text of an app's App Store page in one language. At most 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for the others: count before you call. Tell the user when it will show.",
       inputSchema: z.object({
         appId: appIdInput,
-        field: z.enum(['keywords', 'description', 'subtitle', 'promotional_text', 'whats_new']),
+        field: z.enum(CHANGEABLE_TEXTS),
         proposedValue: z.string().min(1).describe('The complete new text.'),
         locale: z.string().default('en-US').describe('BCP-47 tag, such as en-US or de-DE.'),
       }),

@@ -37,6 +37,10 @@ export type AskThread = {
   proposedActions?: ProposedAction[];
 };
 
+/** Where somebody can ask. */
+export const ASK_CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
+export type AskChannel = (typeof ASK_CHANNELS)[number];
+
 type Question = {
   appId: string;
   question: string;
@@ -44,7 +48,7 @@ type Question = {
   reportId?: string;
   /** The latest answered turn that whoever asks sees: a "yes" answers that one, and no other. */
   seenTurnId?: string | undefined;
-  sourceChannel: 'desktop' | 'web' | 'slack' | 'telegram' | 'api';
+  sourceChannel: AskChannel;
   /** The specialist that answers in the co-founder's place, by its id. */
   specialistId?: string;
   /** Every app of the owner is in scope. */

@@ -2,6 +2,7 @@
 
 import { renewLiveTexts } from '#cofounder/actions/live-texts.ts';
 import type { storeTextRoutes } from '#common/api/store-texts.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
@@ -22,11 +23,7 @@ export const storeTexts: Handlers<typeof storeTextRoutes> = {
     const answered = (pages: readonly StorePage[]) =>
       pages
         .filter(({ locale }) => wanted.length === 0 || wanted.includes(locale.toLowerCase()))
-        .map(({ promotional_text: promotionalText, whats_new: whatsNew, ...texts }) => ({
-          ...texts,
-          promotionalText,
-          whatsNew,
-        }));
+        .map((page) => camelCased(page));
     return ok(c, { localizations: answered(live), latest: answered(latest), ...next });
   },
   publishTexts: async (c, { userAppId, locale }) => {

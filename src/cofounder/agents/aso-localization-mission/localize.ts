@@ -1,5 +1,6 @@
 /** Translates an app's store texts language by language, saves them as drafts and publishes them. */
 
+import { camelCased } from '#common/camel-cased.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { Mission } from '#common/missions.ts';
 import { publishAscLocalization } from '#integrations/app-store-connect/listing/changes.ts';
@@ -74,10 +75,8 @@ async function localizeInto(
       ...(choice && { keywords: { country: choice.country, baseline: choice.baseline } }),
     };
     if (!isPublishing(mission)) return { ...result, status: 'translated' };
-    const { promotional_text: promotionalText, whats_new: whatsNew, ...texts } = fields;
-    const all = { ...texts, promotionalText, whatsNew };
     try {
-      await publishAscLocalization(ownerEmail, storeAppId, locale, all, {
+      await publishAscLocalization(ownerEmail, storeAppId, locale, camelCased(fields), {
         ensureEditableVersion: true,
       });
       return { ...result, status: 'published' };

@@ -1,13 +1,13 @@
 /** The records of a chat turn that its tools and callers share. */
 
+import type { AskChannel } from '#common/api/ask.ts';
 import type { CofounderPreferences, SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import type { WorkspaceRole } from '#common/workspace-roles.ts';
 import type { PortfolioApp } from '../app-context.ts';
 import type { HeldCall } from '../tool-rights.ts';
 
 /** Where a question came from; "routine" and "alert" are turns that no owner started. */
-export type AskSourceChannel =
-  'web' | 'desktop' | 'slack' | 'telegram' | 'api' | 'routine' | 'alert';
+export type AskSourceChannel = AskChannel | 'routine' | 'alert';
 
 export type AskMessage = { role: 'user' | 'assistant'; content: string };
 

@@ -8,6 +8,7 @@ import type { ActionOf } from '#common/action-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { validateAscMetadataValue } from '#common/store-text-check.ts';
+import { TEXT_MEMBERS } from '#common/store-text-limits.ts';
 import { AppStoreConnectError } from '../client/error.ts';
 import type { AscResource } from '../client/request.ts';
 import { listAppInfoLocalizations } from '../client/resources.ts';
@@ -42,13 +43,6 @@ export type StoreWrite = {
 
 type VersionField = Exclude<ActionOf<'asc_metadata_update'>['field'], 'subtitle'>;
 
-const VERSION_ATTRIBUTES: Record<VersionField, string> = {
-  keywords: 'keywords',
-  description: 'description',
-  promotional_text: 'promotionalText',
-  whats_new: 'whatsNew',
-};
-
 const refused = (code: string, message: string) => new AppStoreConnectError(409, code, message);
 
 type MetadataUpdate = {
@@ -77,7 +71,7 @@ export async function executeAscMetadataUpdate(
       'No editable iOS version found (need PREPARE_FOR_SUBMISSION or similar). Create a new version draft first.';
     throw lockOf({ next, editable }) ?? refused('ASC_NO_EDITABLE_VERSION', missing);
   }
-  const attribute = VERSION_ATTRIBUTES[field];
+  const attribute = TEXT_MEMBERS[field];
   const texts = { [attribute]: proposedValue };
   const change = await changeTexts(key, { record: 'version', id: editable.id }, locale, texts);
   if (!change) throw lacksLanguage(locale);

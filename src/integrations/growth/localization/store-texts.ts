@@ -1,5 +1,6 @@
 /** Sends what the owner drafted for a language to the app's store. */
 
+import { camelCased } from '#common/camel-cased.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform, platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import {
@@ -68,13 +69,7 @@ export async function publishStoreTexts(
     const isNew = !live;
     return { detail: await publishPlayTexts(ownerEmail, storeAppId, language, changed, { isNew }) };
   }
-  const { promotional_text: promotionalText, whats_new: whatsNew, ...others } = changed;
-  const texts = {
-    ...others,
-    ...(promotionalText !== undefined && { promotionalText }),
-    ...(whatsNew && { whatsNew }),
-  };
-  return publishAscLocalization(ownerEmail, storeAppId, locale, texts, {
+  return publishAscLocalization(ownerEmail, storeAppId, locale, camelCased(changed), {
     ensureEditableVersion: true,
   });
 }
