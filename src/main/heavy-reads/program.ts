@@ -1,6 +1,6 @@
 /** The program of the pool's processes: answers one read after another. */
 
-import { enableCompileCache } from 'node:module';
+import { enableCompileCache, flushCompileCache } from 'node:module';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { ReaderQuestions } from './reads.ts';
 
@@ -15,7 +15,10 @@ answerQuestions<ReaderQuestions>(
   {
     read: async ({ name, args }) => {
       const read = (await HEAVY_READS[name]()) as (...args: unknown[]) => unknown;
-      return read(...args);
+      const answer = await read(...args);
+      // Ended by a signal, it would save nothing, and the next one would compile all of it again.
+      flushCompileCache();
+      return answer;
     },
   },
 );

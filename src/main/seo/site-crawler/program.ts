@@ -1,6 +1,6 @@
 /** The program of an audit's own process: it reads one website, judges it, and says what it found. */
 
-import { enableCompileCache } from 'node:module';
+import { enableCompileCache, flushCompileCache } from 'node:module';
 import { endWithParent, listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { AuditRequest, FromAudit } from './audit-in-worker.ts';
 
@@ -21,6 +21,8 @@ listenToParent<AuditRequest>(async ({ startUrl, maxPages }) => {
     const onProgress = (pagesCrawled: number) => answer({ pagesCrawled });
     const crawl = await crawlSite({ startUrl, maxPages, concurrency: 4, fetchOnce, onProgress });
     const { pages, issues, summary, issueCounts, healthScore } = analyze(crawl);
+    // Whoever gets the answer ends this process, and the next one would compile all of it again.
+    flushCompileCache();
     answer({
       found: {
         pages_crawled: pages.length,

@@ -1,6 +1,6 @@
 /** The program of a sync's own process. It runs the one sync that it is given and waits for its end. */
 
-import { enableCompileCache } from 'node:module';
+import { enableCompileCache, flushCompileCache } from 'node:module';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { FromSyncWorker, ToSyncWorker } from './protocol.ts';
 
@@ -23,8 +23,10 @@ onProgress((message) => {
 listenToParent<ToSyncWorker>(async (message) => {
   if (!('input' in message)) return;
   const summary = await runRealLocalSync(message.input);
-  // Before anybody ends this process: that moves the new rows from the log into the files.
+  // Before anybody ends this process: the first moves the new rows from the log into the files, the second
+  // spares the next sync to compile what this one has.
   closeConnectorStore();
+  flushCompileCache();
   answer(summary);
 });
 answer({ type: 'ready' });
