@@ -215,8 +215,17 @@ export function databaseOf<Client extends Pick<SupabaseClient, 'from' | 'rpc' | 
     };
   };
   const rpc = (name: string, values: object) => throwing(client.rpc(name, values));
-  const { auth, storage } = client as Client & { storage?: unknown };
-  return { from, rpc, auth, storage } as unknown as ReturnType<typeof databaseOf<Client>>;
+  const database = {
+    from,
+    rpc,
+    get auth() {
+      return client.auth;
+    },
+    get storage() {
+      return (client as Client & { storage?: unknown }).storage;
+    },
+  };
+  return database as unknown as ReturnType<typeof databaseOf<Client>>;
 }
 
 type Sendable = PromiseLike<{ error: { code?: string; message: string } | null; status: number }>;

@@ -1,15 +1,16 @@
 /** The product's web database, where owners register their apps. */
 
-import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { type Database, databaseOf } from '#common/database.ts';
 // Loads the environment files that may hold the variables below.
 import './config/config.ts';
+import type { DatabaseClient } from './database/client.ts';
+import { createHostedClient } from './database/hosted-client.ts';
 
 let localClient: Database | null = null;
 let hostedClient: Database | null = null;
 
 /** The worker puts its own database in place; null returns to the hosted one. */
-export function setWebSupabaseClient(client: SupabaseClient | null): void {
+export function setWebSupabaseClient(client: DatabaseClient | null): void {
   localClient = client && databaseOf(client);
 }
 
@@ -24,7 +25,7 @@ export function tryGetWebSupabase(): Database | null {
   const { ORVANT_WEB_SUPABASE_URL: url, ORVANT_WEB_SUPABASE_SERVICE_ROLE_KEY: key } = process.env;
   if (!hostedClient && url && key) {
     const auth = { autoRefreshToken: false, persistSession: false };
-    hostedClient = databaseOf(createClient(url, key, { auth }));
+    hostedClient = databaseOf(createHostedClient(url, key, { auth }));
   }
   return hostedClient;
 }

@@ -1,11 +1,12 @@
 /** Sign-in tokens of the two auth projects: the web app's and the API's. */
 
 import { createHash } from 'node:crypto';
-import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import type { SupabaseClient } from '@supabase/supabase-js';
 import { createRemoteJWKSet, decodeJwt, type JWTPayload, jwtVerify } from 'jose';
 import { cache } from '../cache.ts';
 // Loads the environment files that may hold the variables below.
 import '../config/config.ts';
+import { createHostedClient } from '../database/hosted-client.ts';
 
 type TokenSource = 'web' | 'api';
 
@@ -93,7 +94,7 @@ function getWebSupabaseClient(): SupabaseClient {
   if (!url || !key) {
     throw new Error('ORVANT_WEB_SUPABASE_URL or ORVANT_WEB_SUPABASE_ANON_KEY not configured');
   }
-  webClient = createClient(url, key, WITHOUT_SESSION);
+  webClient = createHostedClient(url, key, WITHOUT_SESSION);
   return webClient;
 }
 
@@ -102,7 +103,7 @@ function getApiSupabaseClient(): SupabaseClient | null {
   if (apiClient === undefined) {
     const { SUPABASE_URL: url, SUPABASE_ANON_KEY, SUPABASE_SERVICE_ROLE_KEY } = process.env;
     const key = SUPABASE_ANON_KEY ?? SUPABASE_SERVICE_ROLE_KEY;
-    apiClient = url && key ? createClient(url, key, WITHOUT_SESSION) : null;
+    apiClient = url && key ? createHostedClient(url, key, WITHOUT_SESSION) : null;
   }
   return apiClient;
 }

@@ -1,8 +1,7 @@
 /** The unchanged client of the hosted service, against the embedded engine and a server. */
 
-import type { SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { createLocalSupabaseClient } from './client.ts';
+import { createLocalSupabaseClient, type DatabaseClient } from './client.ts';
 import type { LocalDb } from './connection.ts';
 import { createLocalPostgrestFetch } from './endpoint.ts';
 import { openPostgres } from './local-database.ts';
@@ -76,7 +75,7 @@ const engines: Record<string, () => Promise<{ db: LocalDb; close: () => Promise<
 
 describe.each(Object.entries(engines))('%s', (_, open) => {
   let db: LocalDb;
-  let client: SupabaseClient;
+  let client: DatabaseClient;
   let close: () => Promise<void>;
   beforeAll(async () => {
     ({ db, close } = await open());
@@ -308,7 +307,7 @@ describe.each(Object.entries(engines))('%s', (_, open) => {
     });
   });
 
-  test.each<[string, (c: SupabaseClient) => PromiseLike<unknown>, number, string]>([
+  test.each<[string, (c: DatabaseClient) => PromiseLike<unknown>, number, string]>([
     ['a repeated key', (c) => c.from('studios').insert({ id: 1, name: 'x' }), 409, '23505'],
     [
       'a broken foreign key',

@@ -1,15 +1,20 @@
 /** The database client that all services share: bound to the hosted database, or to a local one. */
 
-import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { PostgrestClient } from '@supabase/postgrest-js';
+import type { SupabaseClient } from '@supabase/supabase-js';
 import { type Database, databaseOf } from '#common/database.ts';
 import { config, validateConfig } from '#server/config/config.ts';
 import { type AccountDatabase, createAccountFetch } from './account-database.ts';
 import { createLocalPostgrestFetch, type EndpointOptions } from './endpoint.ts';
+import { createHostedClient } from './hosted-client.ts';
 
 const STATELESS = { autoRefreshToken: false, persistSession: false, detectSessionInUrl: false };
 
 /** Names the local database in the client's requests, which never leave the process. */
 const LOCAL_URL = 'http://database.localhost';
+
+/** What is used of the library's client. */
+export type DatabaseClient = Pick<SupabaseClient, 'from' | 'rpc' | 'auth' | 'storage'>;
 
 /**
  * A client of the hosted service's kind whose every request a local database answers, but for those
@@ -18,43 +23,36 @@ const LOCAL_URL = 'http://database.localhost';
 export function createLocalSupabaseClient(
   options: EndpointOptions,
   account: AccountDatabase | null = null,
-): SupabaseClient {
+): DatabaseClient {
   const answerRest = createLocalPostgrestFetch(options);
   const askAccount = account && createAccountFetch(account);
-  const answer = async (input: RequestInfo | URL, init?: RequestInit): Promise<Response> => {
-    const { pathname } = new URL(input instanceof Request ? input.url : input);
-    if (pathname.startsWith('/rest/v1/'))
-      return askAccount?.(input, init) ?? answerRest(input, init);
-    return Response.json({ message: `Not available in local mode: ${pathname}` }, { status: 501 });
-  };
-  return createClient(LOCAL_URL, 'local', {
-    auth: STATELESS,
-    global: { fetch: answer },
-    realtime: { transport: SilentSocket },
+  const tables = new PostgrestClient(`${LOCAL_URL}/rest/v1`, {
+    schema: 'public',
+    fetch: async (input, init) => askAccount?.(input, init) ?? answerRest(input, init),
   });
+  let others: SupabaseClient | null = null;
+  const refusing = () => {
+    others ??= createHostedClient(LOCAL_URL, 'local', {
+      auth: STATELESS,
+      global: { fetch: refuse },
+    });
+    return others;
+  };
+  return {
+    from: tables.from.bind(tables),
+    rpc: tables.rpc.bind(tables),
+    get auth() {
+      return refusing().auth;
+    },
+    get storage() {
+      return refusing().storage;
+    },
+  };
 }
 
-/** A local database announces no changes: a subscription waits without ever connecting. */
-class SilentSocket extends EventTarget {
-  readonly CONNECTING = 0;
-  readonly OPEN = 1;
-  readonly CLOSING = 2;
-  readonly CLOSED = 3;
-  readonly readyState = this.CONNECTING;
-  readonly url = LOCAL_URL;
-  readonly protocol = '';
-  onopen = null;
-  onmessage = null;
-  onclose = null;
-  onerror = null;
-
-  close(): void {
-    this.dispatchEvent(new Event('close'));
-  }
-
-  send(): void {
-    throw new Error('A local database has no live changes.');
-  }
+async function refuse(input: RequestInfo | URL): Promise<Response> {
+  const { pathname } = new URL(input instanceof Request ? input.url : input);
+  return Response.json({ message: `Not available in local mode: ${pathname}` }, { status: 501 });
 }
 
 type DatabaseWithFiles = Database & Pick<SupabaseClient, 'storage'>;
@@ -63,7 +61,7 @@ let replacement: DatabaseWithFiles | null = null;
 let hosted: DatabaseWithFiles | null = null;
 
 /** Null brings back the client of the hosted database. */
-export function setSupabaseClient(client: SupabaseClient | null): void {
+export function setSupabaseClient(client: DatabaseClient | null): void {
   replacement = client && databaseOf(client);
 }
 
@@ -72,7 +70,7 @@ function current(): DatabaseWithFiles {
   if (!hosted) {
     validateConfig();
     const { url, serviceRoleKey } = config.supabase;
-    hosted = databaseOf(createClient(url, serviceRoleKey, { auth: STATELESS }));
+    hosted = databaseOf(createHostedClient(url, serviceRoleKey, { auth: STATELESS }));
   }
   return hosted;
 }
