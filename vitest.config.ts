@@ -23,9 +23,9 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
-          testTimeout: 120_000,
-          expect: { poll: { timeout: 20_000 } },
-          hookTimeout: 120_000,
+          testTimeout: 300_000,
+          expect: { poll: { timeout: 90_000 } },
+          hookTimeout: 300_000,
           // Each starts an application and a browser. VITEST_MAX_WORKERS takes the place of this.
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },

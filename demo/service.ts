@@ -30,7 +30,7 @@ export type Failure = {
 export type DemoService = {
   address: string;
   fail: (failure: Failure) => void;
-  /** Drops the failures that are still due. */
+  /** Drops the failures that are still due, and answers at once what was to be answered late. */
   recover: () => void;
   /** Every request as `GET /path?query`, in order. */
   requests: string[];
@@ -44,6 +44,7 @@ export async function startService<Env extends { Bindings: HttpBindings }>(
 ): Promise<DemoService> {
   const requests: string[] = [];
   let failures: (Failure & { times: number; answer?: Response })[] = [];
+  let delays = new AbortController();
 
   async function answer(request: Request, bindings: HttpBindings): Promise<Response> {
     const { pathname, search } = new URL(request.url);
@@ -52,7 +53,8 @@ export async function startService<Env extends { Bindings: HttpBindings }>(
     const failure = failures.find((one) => one.times > 0 && asked.includes(one.on ?? ''));
     if (!failure) return app.fetch(request, bindings);
     failure.times -= 1;
-    if (failure.delayMs) await wait(failure.delayMs);
+    const { signal } = delays;
+    if (failure.delayMs) await wait(failure.delayMs, null, { signal }).catch(() => undefined);
     if (failure.status) return refusal(failure, failure.status, errorBody);
     if (failure.repeat) {
       failure.answer ??= await app.fetch(request, bindings);
@@ -74,6 +76,8 @@ export async function startService<Env extends { Bindings: HttpBindings }>(
     fail: (failure) => failures.push({ ...failure, times: failure.times ?? 1 }),
     recover: () => {
       failures = [];
+      delays.abort();
+      delays = new AbortController();
     },
     requests,
     close: () =>

@@ -26,9 +26,11 @@ async function drag(title: string, ...columns: string[]) {
     const { x = 0, width = 0 } = (await column(name).boundingBox()) ?? {};
     return x + width / 2;
   };
-  const { x = 0, y = 0 } = (await main().getByRole('button', { name: title }).boundingBox()) ?? {};
-  await mouse.move(x + 9, y + 9);
+  const card = main().getByRole('button', { name: title });
+  // Waits until the card stands still.
+  await card.hover({ position: { x: 9, y: 9 } });
   await mouse.down();
+  const { y = 0 } = (await card.boundingBox()) ?? {};
   for (const name of columns) await mouse.move(await middleOf(name), y + 50, { steps: 10 });
   await mouse.up();
 }

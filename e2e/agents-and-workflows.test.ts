@@ -69,7 +69,7 @@ test('an agent is installed, told what to do, asked, and switched off', async ()
   await main().getByText('Saved', { exact: true }).waitFor();
   await section('Agents');
   await button('Open studio', card).click();
-  expect(await page.getByLabel('Instructions').inputValue()).toMatch(/^Look after/);
+  await expect.poll(() => page.getByLabel('Instructions').inputValue()).toMatch(/^Look after/);
   expect(running.instance.problems).toEqual([]);
 });
 
@@ -82,7 +82,7 @@ test('one approval brings an app’s store page into a new language', async () =
   await button('Approve & run').click();
   await main()
     .getByText(/^Sent 1 locale\(s\) to App Store Connect: de-DE/)
-    .waitFor({ timeout: 60_000 });
+    .waitFor();
   const texts = running.outside.appStoreConnect.resources.all('appInfoLocalizations');
   expect(texts.some(({ attributes }) => attributes.locale === 'de-DE')).toBe(true);
   expect(running.instance.problems).toEqual([]);

@@ -15,7 +15,7 @@ test('a set-up asks the assistants, and a gap leads to what can be done about it
   await button('Tidewatch').last().click();
   await page.getByRole('option', { name: 'Pocket Orchard' }).click();
   await button('Set up AI visibility').click();
-  await main().getByText('Competitor leaderboard').waitFor({ timeout: 60_000 });
+  await main().getByText('Competitor leaderboard').waitFor();
 
   await button('How to get in').first().click();
   await button('Generate fixes').click();

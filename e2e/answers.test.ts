@@ -25,7 +25,7 @@ test('the co-founder answers with the figures of the screens', async () => {
   }
   const states = async () =>
     (await call('getDesktopOverview')).syncRuns.map(({ status }) => status);
-  await expect.poll(states, { timeout: 60_000 }).toEqual(['success', 'success']);
+  await expect.poll(states).toEqual(['success', 'success']);
   await button('Launchmate').click();
   await main().getByRole('button', { name: 'Chat' }).click();
 

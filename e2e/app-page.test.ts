@@ -90,7 +90,7 @@ test('a planned release keeps what was written, and is recorded once it is out',
   await plan();
   await main().getByTitle('v1 · Draft').first().click();
   await button('Edit draft').click();
-  expect(await subtitle.inputValue()).toBe('Tides, surf and wind');
+  await expect.poll(() => subtitle.inputValue()).toBe('Tides, surf and wind');
   await editor.getByRole('button', { name: 'Mark as released' }).click();
   await editor.getByRole('button', { name: 'Revert to draft' }).waitFor();
   await running.instance.page.keyboard.press('Escape');
@@ -151,7 +151,7 @@ test('a build, then the whole app leaves the list', async () => {
   await button('Google Play').waitFor({ state: 'detached' });
   await remove('Remove app…');
   await main().getByText('Your apps').waitFor();
-  expect(await button(tidewatch.name).count()).toBe(0);
+  await expect.poll(() => button(tidewatch.name).count()).toBe(0);
   expect(await button(orchard.name).count()).toBe(1);
   expect(running.instance.problems).toEqual([]);
 });

@@ -43,25 +43,32 @@ describe.skipIf(!canShowWindows)('the ask window', () => {
       await wait(2000);
       return shown();
     };
-    await expect.poll(open, { timeout: 30_000 }).toHaveLength(2);
+    await expect.poll(open).toHaveLength(2);
     act(screen, 'windowminimize', '--sync', main);
     const [own = ''] = shown();
     const click = (x: number, y: number) =>
       act(screen, 'mousemove', '--window', own, `${x}`, `${y}`, 'click', '1');
 
-    await wait(1500);
-    click(170, 421);
-    act(screen, 'type', 'Change the subtitle to "Tides, surf and wind"');
-    act(screen, 'key', 'Return');
+    const request = 'Change the subtitle to "Tides, surf and wind"';
+    // The window takes no keys before it is drawn.
+    const ask = async () => {
+      click(170, 421);
+      act(screen, 'key', 'ctrl+a');
+      act(screen, 'type', request);
+      act(screen, 'key', 'Return');
+      await wait(2000);
+      return outside.models.conversations.some(({ question }) => question.includes(request));
+    };
+    await expect.poll(ask).toBe(true);
     const approve = () => {
       click(479, 247);
       return subtitles();
     };
-    await expect.poll(approve, { timeout: 30_000, interval: 1000 }).toHaveLength(1);
+    await expect.poll(approve, { interval: 1000 }).toHaveLength(1);
     expect(shown()).toEqual([own]);
 
     click(550, 52);
-    await expect.poll(shown, { timeout: 10_000 }).toEqual([main]);
+    await expect.poll(shown).toEqual([main]);
     expect(subtitles()).toHaveLength(1);
   });
 });

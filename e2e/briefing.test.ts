@@ -12,8 +12,7 @@ const { button, main, section } = partsOf(() => running.instance.page);
 
 test('with a model key the first briefing is a click away, and has the store’s figures', async () => {
   await button('Launchmate').click();
-  // The co-founder starts when it is first asked for something, which takes a while on a busy machine.
-  await button('Manual setup').click({ timeout: 90_000 });
+  await button('Manual setup').click();
   await running.instance.page
     .getByLabel('DeepSeek API key', { exact: true })
     .fill(running.outside.models.apiKey);
@@ -31,10 +30,13 @@ test('with a model key the first briefing is a click away, and has the store’s
   await main().getByText('Saved', { exact: true }).waitFor();
 
   await section('Overview');
+  // The store answers once the page has said what it waits for.
+  running.outside.appStoreConnect.fail({ on: 'salesReports', delayMs: 60_000 });
   await button('Run analysis').first().click();
   await running.instance.page.getByRole('option', { name: app.name }).click();
   await main().getByText("Fetching the stores' newest figures…").waitFor();
-  await main().getByText(`${app.name} · On request`).first().click({ timeout: 60_000 });
+  running.outside.appStoreConnect.recover();
+  await main().getByText(`${app.name} · On request`).first().click();
 
   const { downloads } = await running.instance.call('getStoreAnalytics', {
     appId: app.appleId,

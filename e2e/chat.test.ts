@@ -53,7 +53,7 @@ test('after a sync the co-founder answers with the figures of the store', async 
   });
   await instance.call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
   const lastSync = async () => (await instance.call('getDesktopOverview')).syncRuns[0]?.status;
-  await expect.poll(lastSync, { timeout: 60_000, interval: 10 }).toBe('success');
+  await expect.poll(lastSync, { interval: 10 }).toBe('success');
 
   // Asked at once, while the worker still takes the figures over.
   const { answer } = await ask('How did my apps do last week?');
@@ -76,7 +76,7 @@ test('a killed worker fails the question alone, and the conversation outlives th
   deepseek.requests.length = 0;
   deepseek.fail({ delayMs: 60_000 });
   const question = ask('What should I change?');
-  await expect.poll(() => deepseek.requests.length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => deepseek.requests.length).toBe(1);
   const [worker] = workersOf(instance, 'orvanta-cofounder');
   process.kill(Number(worker), 'SIGKILL');
   expect(await question).toMatchObject({

@@ -32,7 +32,7 @@ test('a task that a briefing proposes is built by Cursor, and its pull request i
   await section('Overview');
   await button('Run analysis').first().click();
   await page.getByRole('option', { name: 'Tidewatch' }).click();
-  await main().getByText('Tidewatch · On request').first().waitFor({ timeout: 90_000 });
+  await main().getByText('Tidewatch · On request').first().waitFor();
 
   await section('Actions');
   const title = 'Let the widget follow the chosen place';

@@ -30,11 +30,11 @@ async function pickApp(name: string) {
 
 test('without a cloud the co-founder runs here by itself, and answers from the synced figures', async () => {
   await settings('Runs on');
-  await text('Running on this computer.').waitFor({ timeout: 60_000 });
+  await text('Running on this computer.').waitFor();
   await button(/^Orvanta cloud/).click();
   await text(/^No Orvanta cloud is connected/).waitFor();
   await button(/^This computer/).click();
-  await text('Running on this computer.').waitFor({ timeout: 60_000 });
+  await text('Running on this computer.').waitFor();
   await running.instance.call('runLocalSync', {
     provider: 'app_store_connect',
     capability: 'analytics',
@@ -54,7 +54,8 @@ test('the owner decides when briefings come', async () => {
   await text(/^Saved$/).waitFor();
   await running.instance.page.reload();
   await settings('Briefings');
-  expect(await running.instance.page.getByLabel('Time of day').inputValue()).toBe('06:30');
+  const time = running.instance.page.getByLabel('Time of day');
+  await expect.poll(() => time.inputValue()).toBe('06:30');
   expect(await button('Sat').getAttribute('aria-pressed')).toBe('false');
   await section('Chat');
 });
@@ -112,7 +113,7 @@ test('a question that a revoked key has stopped waits until the key is mended', 
   const box = running.instance.page.getByRole('textbox', { name: 'Question' });
   await box.fill('And what about');
   await running.instance.page.reload();
-  expect(await box.inputValue()).toBe('And what about');
+  await expect.poll(() => box.inputValue()).toBe('And what about');
   await box.fill('');
   await text(/^OpenAI refused your API key/).waitFor();
 
@@ -131,6 +132,6 @@ test('a question that a revoked key has stopped waits until the key is mended', 
   await saveGoodKey();
   await button('Try again').click();
   await text(/^Over the last 7 days your apps had/).waitFor();
-  expect(await button('Try again').count()).toBe(0);
+  await expect.poll(() => button('Try again').count()).toBe(0);
   expect(running.instance.problems).toEqual([]);
 });

@@ -50,7 +50,7 @@ test('the co-founder gets the figures of each sync, and ends with the applicatio
   await call('addRevenueCatKey', revenueCat.projects[0]?.secretKey ?? '');
   await call('runLocalSync', { provider: 'revenuecat', capability: 'revenue' });
   const importedRows = async () => (await call('getCofounderRuntimeStatus')).lastImport?.rows;
-  await expect.poll(importedRows, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(importedRows).toBeGreaterThan(0);
 
   expect(await timezone(instance, 'Asia/Tokyo')).toBe('Asia/Tokyo');
   const workers = workersOf(instance, 'orvanta-cofounder');

@@ -25,6 +25,7 @@ test('a shell outlives a look at the settings, and ends with its page', async ()
   const { page } = instance;
   await button(/^Terminal/).click();
   await expect.poll(shells).toBe(1);
+  await terminal().locator('textarea:focus').waitFor();
   await page.keyboard.type('cd /; echo at $PWD:$((40+2))\n');
   await terminal().getByText('at /:42').waitFor();
   await button('Settings').click();

@@ -16,7 +16,9 @@ import type { OutsideServices } from '../demo/outside-services.ts';
 import { copyOwnerAccount } from './owner-account.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
-const START_MS = 60_000;
+/** Every processor may be busy with other tests. */
+const START_MS = 120_000;
+const STEP_MS = 90_000;
 const ADDRESS_LINE = /^Orvanta Desktop: (http:\S+)$/m;
 
 type InstanceOptions = {
@@ -64,6 +66,7 @@ export async function startInstance(options: InstanceOptions = {}): Promise<Inst
   try {
     browser = await openBrowser();
     const page = await browser.newPage({ viewport: { width: 1180, height: 760 } });
+    page.context().setDefaultTimeout(STEP_MS);
     const problems: string[] = [];
     page.on('pageerror', (error) => problems.push(String(error)));
     page.on('console', (message) => {

@@ -68,7 +68,7 @@ test('an action is approved by the link in its message, once, and not by a previ
   await button('Run analysis').first().click();
   await page.getByRole('option', { name: app.name }).click();
   const waiting = main().getByRole('list', { name: 'Waiting for you' });
-  await waiting.getByText('Approve').waitFor({ timeout: 60_000 });
+  await waiting.getByText('Approve').waitFor();
   await expect.poll(() => linkInSlack('Approve')).toBeTruthy();
   const link = linkInSlack('Approve') ?? '';
   // The service has a mail account of its own.
@@ -191,7 +191,7 @@ test('a briefing stands in the public diary, without its amounts', async () => {
   await section('Overview');
   await button('Run analysis').first().click();
   await page.getByRole('option', { name: other.name }).click();
-  await expect.poll(async () => (await fetch(diary)).status, { timeout: 60_000 }).toBe(200);
+  await expect.poll(async () => (await fetch(diary)).status).toBe(200);
   const { data } = await (await fetch(diary)).json();
   expect(data.entries).toMatchObject([{ appName: other.name }]);
   expect(data.entries[0].briefing).not.toMatch(/\$ ?\d/);

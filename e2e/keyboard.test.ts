@@ -21,6 +21,7 @@ test('one proposal after the other is decided without a search for the next', as
     await proposals.getByText(`Fix the ${what}`).first().waitFor();
   }
   await page.keyboard.press('Control+K');
+  await page.getByPlaceholder('Search pages, apps, tools…').waitFor();
   await page.keyboard.type('approve');
   await page.keyboard.press('Enter');
   await button('Decline').first().waitFor();

@@ -108,7 +108,7 @@ describe('overlays', () => {
     await button('Delete command…').click();
     await button('Delete', question).click();
     await isGone(question);
-    expect(await page.getByRole('status').first().innerText()).toBe('Deleted.');
+    await page.getByRole('status').getByText('Deleted.').waitFor();
   });
 
   test('a question stays open until what it asks about is done, and says why it failed', async () => {
@@ -118,7 +118,7 @@ describe('overlays', () => {
     await question.getByRole('alert').getByText('The service does not answer.').waitFor();
     await button('Leave', question).click();
     await isGone(question);
-    expect(await page.getByRole('status').first().innerText()).toBe('Left.');
+    await page.getByRole('status').getByText('Left.').waitFor();
   });
 
   test('a tooltip shows for whoever comes by keyboard', async () => {
@@ -177,7 +177,7 @@ describe('chat', () => {
     const empty = await height();
     await prompt.focus();
     for (let line = 0; line < 30; line++) await page.keyboard.press('Shift+Enter');
-    expect(await height()).toBe(240);
+    await expect.poll(height).toBe(240);
     await page.keyboard.type('How is Tidepool?');
     await page.keyboard.press('Enter');
     await page.getByText('How is Tidepool?').waitFor();
@@ -200,7 +200,7 @@ describe('chat', () => {
     const isAnswered = () => button('Thoughts').getAttribute('aria-expanded');
     await expect.poll(isAnswered).toBe('true');
     await expect.poll(isAnswered).toBe('false');
-    expect(await toEnd()).toBeLessThan(1);
+    await expect.poll(toEnd).toBeLessThan(1);
     await frame.evaluate((it) => Object.assign(it.parentElement?.style ?? {}, { height: '200px' }));
     await expect.poll(toEnd).toBeLessThan(1);
 
@@ -228,9 +228,7 @@ describe('chat', () => {
     const heading = await page
       .getByRole('heading', { name: 'Tidepool lost ground' })
       .elementHandle();
-    await expect
-      .poll(() => thoughts.getAttribute('aria-expanded'), { timeout: 10_000 })
-      .toBe('false');
+    await expect.poll(() => thoughts.getAttribute('aria-expanded')).toBe('false');
     expect(await heading?.evaluate((node) => node.isConnected)).toBe(true);
   });
 

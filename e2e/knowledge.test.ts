@@ -32,7 +32,7 @@ test('the chat holds to what the owner has ruled out', async () => {
 
   // What wasn't saved is still there, and went nowhere.
   await openBusiness();
-  expect(await field('Mission').inputValue()).toBe('Half a thought');
+  await expect.poll(() => field('Mission').inputValue()).toBe('Half a thought');
   await running.instance.page.reload();
   await button('Launchmate').first().click();
   await openBusiness();

@@ -63,8 +63,10 @@ test('a sync that ends redraws the figures in place; one that fails says why and
     }).observe(element, { childList: true, subtree: true });
   });
   const before = await main().locator('.ui-stat').allInnerTexts();
+  running.outside.revenueCat.fail({ delayMs: 60_000 });
   await control('Sync').click();
   await button('Stop').waitFor();
+  running.outside.revenueCat.recover();
   await button('Stop').waitFor({ state: 'detached' });
 
   running.outside.revenueCat.fail({ on: '/projects', status: 503, times: 100 });
@@ -101,7 +103,7 @@ test('both stores: each shows its own builds, and says which days it lacks', asy
 
   await main().evaluate((element) => element.scrollTo(0, 500));
   await button(/^Google Play/).click();
-  expect(await main().evaluate((element) => element.scrollTop)).toBe(0);
+  await expect.poll(() => main().evaluate((element) => element.scrollTop)).toBe(0);
   await main().getByRole('button', { name: 'Sync' }).click();
   await tile(
     'Device installs',

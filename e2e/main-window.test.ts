@@ -123,6 +123,8 @@ test('a view whose code does not load says so, leaves the rest alive and can be 
 
 test('an expired session asks to sign in again and keeps what was typed', async () => {
   const { page, call } = instance;
+  await page.clock.install();
+  await page.reload();
   await button('Add app').click();
   await button('Describe my app').click();
   await page.getByLabel('App name').fill('Half an idea');
@@ -133,7 +135,8 @@ test('an expired session asks to sign in again and keeps what was typed', async 
   const refused = { ...session, expires_at: 1, refresh_token: 'ended elsewhere' };
   await call('authStorageSet', key, JSON.stringify(refused));
   // The auth client looks at its session every half minute.
-  await page.getByRole('dialog', { name: 'Sign in again' }).waitFor({ timeout: 45_000 });
+  await page.clock.fastForward(30_000);
+  await page.getByRole('dialog', { name: 'Sign in again' }).waitFor();
   await signIn(instance);
   expect(await page.getByLabel('App name').inputValue()).toBe('Half an idea');
 });

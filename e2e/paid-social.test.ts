@@ -52,7 +52,7 @@ test('a pasted token brings Meta’s figures to the cent, and lies in clear in n
   await main().getByText('Lantern Row TikTok').waitFor();
 
   await instance.call('runLocalSync', { provider: 'meta_ads', capability: 'ads' });
-  await expect.poll(syncedSpend, { timeout: 20_000 }).toBeCloseTo(costOf(metaAds.accounts[0]), 2);
+  await expect.poll(syncedSpend).toBeCloseTo(costOf(metaAds.accounts[0]), 2);
   await instance.stop();
   expect(filesWith(folder, [metaAds.accessToken, tiktokAds.accessToken])).toEqual([]);
 

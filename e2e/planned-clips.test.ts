@@ -27,12 +27,12 @@ test('a planned clip shows its post, and is rejected together with it', async ()
   await page.getByLabel('Name').fill('Leonard');
   await button('Use Leonard').click();
   await button('Generate looks').click();
-  await button('Candidate for the look').first().click({ timeout: 60_000 });
+  await button('Candidate for the look').first().click();
   await button('Use as look').click();
   await button('New clip').click();
   await page.getByLabel('Script').fill('Low tide is at six.');
   await button('Continue').click();
-  await button('Approve').click({ timeout: 90_000 });
+  await button('Approve').click();
   const review = page.getByRole('dialog', { name: 'Approve clip' });
   await review.getByRole('checkbox').first().waitFor();
   for (const point of await review.getByRole('checkbox').all()) await point.click();
@@ -45,7 +45,7 @@ test('a planned clip shows its post, and is rejected together with it', async ()
   await planning.getByLabel('Caption').fill('Never late for the tide');
   await planning.getByRole('button', { name: 'Schedule' }).click();
   await page.getByText('May 4, 09:00 AM').waitFor();
-  expect(await button('Schedule').count()).toBe(0);
+  await expect.poll(() => button('Schedule').count()).toBe(0);
   await instance.picture('planned-clip');
 
   // As after an answer that was lost on the way.

@@ -39,7 +39,7 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
       return last.count();
     })
     .toBe(1);
-  expect(await main().locator('[aria-posinset] :focus').count()).toBe(1);
+  await expect.poll(() => main().locator('[aria-posinset] :focus').count()).toBe(1);
 
   await button('Older reviews').click();
   const count = () => places.first().getAttribute('aria-setsize').then(Number);

@@ -43,8 +43,8 @@ test('a key is checked, shown as a preview only, and kept when the rest changes'
   await page.getByLabel('Private key').fill(privateKey);
   await button('Save').click();
   await text('Saved on this computer.').waitFor();
-  expect(await page.getByLabel('Private key').inputValue()).toBe('');
-  expect(await page.getByLabel('Org ID').inputValue()).toBe(appleAds.accounts[0]?.id);
+  await expect.poll(() => page.getByLabel('Private key').inputValue()).toBe('');
+  await expect.poll(() => page.getByLabel('Org ID').inputValue()).toBe(appleAds.accounts[0]?.id);
   await button('Save').click();
   await text('Nothing has changed.').waitFor();
   const [, keyLine = ''] = privateKey.split('\n');
@@ -65,10 +65,11 @@ test('from a RevenueCat key to its data: refused, added, synced, seen', async ()
 
   await section('Sync');
   await page.getByRole('tab', { name: 'RevenueCat' }).click();
-  revenueCat.fail({ on: '/charts/', delayMs: 1000 });
+  revenueCat.fail({ on: '/charts/', delayMs: 60_000 });
   await page.getByRole('tabpanel').getByRole('button', { name: 'Sync' }).click();
   await button('Stop').waitFor();
   expect(await button('Syncing…').isDisabled()).toBe(true);
+  revenueCat.recover();
   await page.getByRole('status').getByText('Synced RevenueCat (1 project').waitFor();
   await page.getByRole('tab', { name: 'App Store Connect' }).click();
   const unconnected = { provider: 'app_store_connect', capability: 'analytics' };
@@ -105,7 +106,7 @@ test('a new pairing code replaces the old one', async () => {
     body: JSON.stringify({ code: shown }),
   });
   await text('This connector is paired').waitFor();
-  expect(await code.innerText()).not.toBe(shown);
+  await expect.poll(() => code.innerText()).not.toBe(shown);
   await page.keyboard.press('Escape');
 });
 
@@ -129,7 +130,7 @@ test('with a hosted service its owner chooses where data come from, and the choi
     // It comes back to the settings.
     await page.reload();
     await section('Routing');
-    expect(await choice.getAttribute('aria-checked')).toBe(String(isChosen));
+    await expect.poll(() => choice.getAttribute('aria-checked')).toBe(String(isChosen));
     await choice.click();
     await expect.poll(() => choice.getAttribute('aria-checked')).toBe('true');
   }

@@ -286,7 +286,7 @@ describe.skipIf(!canShowWindows)('with a display', () => {
     end(application);
     expect(await ended).toBe(exitCode);
     const left = () => runningProcesses().filter(({ pid }) => family.includes(pid));
-    await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+    await expect.poll(left).toEqual([]);
   });
 
   test('a second start brings the window to the front', async () => {
@@ -304,7 +304,7 @@ describe.skipIf(!canShowWindows)('with a display', () => {
 
   test('a start that fails later shows its sentence in the window', async () => {
     const application = await start({ SUPABASE_URL: 'http://127.0.0.1:9' }, /only in part/);
-    await expect.poll(mainWindow, { timeout: 10_000 }).not.toBe('');
+    await expect.poll(mainWindow).not.toBe('');
     const ended = new Promise((resolve) => application.process.once('exit', resolve));
     closeWindow(mainWindow(), screen);
     expect(await ended).toBe(1);

@@ -207,7 +207,7 @@ test('a second sync changes nothing, and neither does one whose process is kille
   apple.requests.length = 0;
   apple.fail({ on: 'salesReports', delayMs: 60_000, times: 1000 });
   const run = sync('app_store_connect', 'analytics');
-  await expect.poll(() => apple.requests.join(), { timeout: 10_000 }).toContain('salesReports');
+  await expect.poll(() => apple.requests.join()).toContain('salesReports');
   const [worker] = workersOf(instance, 'orvanta-sync');
   process.kill(Number(worker), 'SIGKILL');
   expect(await run).toMatchObject({

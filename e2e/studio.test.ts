@@ -19,7 +19,7 @@ test('a photo is described, made, and there again when its file is opened', asyn
   await page.getByText('~$0.04 on fal', { exact: true }).waitFor();
   await page.keyboard.press('Control+Enter');
   const photo = page.getByRole('article', { name: 'Photo' });
-  await photo.getByRole('img', { name: 'Photo 1' }).waitFor({ timeout: 60_000 });
+  await photo.getByRole('img', { name: 'Photo 1' }).waitFor();
 
   await page.getByLabel('File name').fill('Lighthouse');
   await page.keyboard.press('Enter');
@@ -54,7 +54,7 @@ test('a ready-made creator gets a look, says a line, and the clip is approved', 
   await button('Use Leonard').click();
   await button('Generate looks').click();
   const looks = button('Candidate for the look');
-  await looks.nth(3).click({ timeout: 60_000 });
+  await looks.nth(3).click();
   await looks.nth(1).click();
   await button('Use as look').click();
 
@@ -63,7 +63,7 @@ test('a ready-made creator gets a look, says a line, and the clip is approved', 
   await button('Continue').click();
   await page.getByText(/This clip costs ~\$\d/).waitFor();
   await button('Generate clip').click();
-  await button('Approve').click({ timeout: 60_000 });
+  await button('Approve').click();
   const review = page.getByRole('dialog', { name: 'Approve clip' });
   await review.getByRole('checkbox').first().waitFor();
   for (const point of await review.getByRole('checkbox').all()) await point.click();
@@ -82,7 +82,7 @@ test('a creator is renamed, archived with the clips kept, and brought back', asy
   await page.getByRole('alertdialog').getByRole('button', { name: 'Archive' }).click();
   const archived = page.getByRole('radio', { name: 'Archived (1)' });
   await archived.waitFor();
-  expect(await button('Edit creator').count()).toBe(0);
+  await expect.poll(() => button('Edit creator').count()).toBe(0);
   await archived.click();
   await page.getByText('Low tide is at six. I would have missed it.').waitFor();
   await button('Bring back').click();

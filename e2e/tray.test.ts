@@ -68,7 +68,7 @@ describe.skipIf(!canShowWindows)('on a desktop with a tray', () => {
     closeWindow(windows()[0] ?? '', screen);
     await expect.poll(windows).toEqual([]);
     await choose('Show Orvanta');
-    await expect.poll(windows, { timeout: 10_000 }).toHaveLength(1);
+    await expect.poll(windows).toHaveLength(1);
     expect(application.process.exitCode).toBeNull();
 
     const ended = once(application.process, 'exit');

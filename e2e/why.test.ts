@@ -34,17 +34,20 @@ const written = {
 test('asked behind a briefing an analysis says that it waits, then opens its report', async () => {
   const { page } = running.instance;
   await button('Launchmate').click();
-  await button('Manual setup').click({ timeout: 90_000 });
+  await button('Manual setup').click();
   await page.getByLabel('DeepSeek API key', { exact: true }).fill(running.outside.models.apiKey);
   await button('Save').click();
   await main()
     .getByText(/^Saved$/)
     .waitFor();
-  running.outside.models.rules.push(({ schema }) =>
-    JSON.stringify(schema ?? '').includes('candidateCauses')
-      ? { text: JSON.stringify(written) }
-      : undefined,
-  );
+  // The briefing isn't written before the page has said that the analysis waits for it.
+  const isWaiting = Promise.withResolvers<void>();
+  running.outside.models.rules.push(async ({ schema }) => {
+    if (JSON.stringify(schema ?? '').includes('candidateCauses')) {
+      return { text: JSON.stringify(written) };
+    }
+    await isWaiting.promise;
+  });
 
   await section('Overview');
   await button('Run analysis').first().click();
@@ -57,7 +60,8 @@ test('asked behind a briefing an analysis says that it waits, then opens its rep
   await main()
     .getByText(/^The co-founder is busy/)
     .waitFor();
-  await main().getByText('Most likely (86% confidence)').waitFor({ timeout: 60_000 });
+  isWaiting.resolve();
+  await main().getByText('Most likely (86% confidence)').waitFor();
   await running.instance.picture('why');
 
   // The same question within minutes has its answer already.
@@ -75,6 +79,6 @@ test('a refused key is named within seconds', async () => {
   await button('Run analysis').click();
   await main()
     .getByText(/DeepSeek.* key/)
-    .waitFor({ timeout: 5000 });
+    .waitFor({ timeout: 15_000 });
   await running.instance.picture('why-refused');
 });

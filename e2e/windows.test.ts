@@ -49,7 +49,7 @@ describe.skipIf(!canShowWindows)('windows of the shell', () => {
 
   const shown = (place: string) => windowsTitled(`Page ${place}`, screen);
   const isShown = (place: string) =>
-    expect.poll(() => shown(place), { timeout: 20_000, interval: 250 }).toHaveLength(1);
+    expect.poll(() => shown(place), { interval: 250 }).toHaveLength(1);
   const geometry = () => act(screen, 'getwindowgeometry', '--shell', shown('/')[0] ?? '');
 
   async function open(options: Partial<typeof OPTIONS> = {}): Promise<ShellWindow> {
@@ -84,7 +84,7 @@ describe.skipIf(!canShowWindows)('windows of the shell', () => {
     writeFileSync(clip, 'film');
     const { dialogs } = await open();
     const dialog = async (title: string, ...keys: string[][]) => {
-      await expect.poll(() => windowsTitled(title, screen), { timeout: 10_000 }).toHaveLength(1);
+      await expect.poll(() => windowsTitled(title, screen)).toHaveLength(1);
       act(screen, 'windowactivate', '--sync', windowsTitled(title, screen)[0] ?? '');
       for (const key of keys) {
         await wait(500);

@@ -15,7 +15,8 @@ const log = createLogger('pages');
 const root = path.resolve(import.meta.dirname, '..', '..', '..');
 const buildsFolder = path.join(root, 'dist', 'pages');
 
-const BUILD_MS = 60_000;
+/** While every processor is busy. A build that ends on its way gives its lock back. */
+const BUILD_MS = 300_000;
 
 /** Other instances may still serve an earlier build. */
 const KEPT_MS = 6 * HOUR_MS;
