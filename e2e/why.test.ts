@@ -47,6 +47,7 @@ test('asked behind a briefing an analysis says that it waits, then opens its rep
       return { text: JSON.stringify(written) };
     }
     await isWaiting.promise;
+    return undefined;
   });
 
   await section('Overview');
