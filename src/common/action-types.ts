@@ -269,7 +269,10 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     title: ({ proposedBid, currency, keywordText }) =>
       words`Apple Ads bid → ${proposedBid} ${currency}: "${keywordText}"`,
     identity: ({ keywordId, proposedBid }) => [keywordId, proposedBid],
-    text: ({ currentBid, proposedBid }) => ({ before: currentBid ?? null, after: proposedBid }),
+    text: ({ currentBid, proposedBid, currency }) => ({
+      before: currentBid ? amountText(Number(currentBid), currency) : null,
+      after: amountText(Number(proposedBid), currency),
+    }),
     isForChat: true,
   },
   asa_add_negative_keywords: {

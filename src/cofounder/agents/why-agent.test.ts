@@ -130,6 +130,38 @@ test('a history says which days are unknown, and of the snapshots only changes a
   });
 });
 
+test('what was applied is told with its values, and what came to nothing is not', async () => {
+  const payload = {
+    campaignId: '1',
+    campaignName: 'Tidewatch · Brand',
+    operation: 'set_budget',
+    presentBudget: '$160',
+    dailyBudgetAmount: '90',
+    currency: 'USD',
+  };
+  const action = (fingerprint: string, created_at: string) => ({
+    owner_email: ownerEmail,
+    app_id: appId,
+    action_type: 'asa_campaign_update',
+    payload,
+    fingerprint,
+    created_at,
+  });
+  await client.from('cofounder_actions').insert([
+    // Decided on some days after it was proposed.
+    {
+      ...action('a', '2026-05-28T08:00:00Z'),
+      status: 'applied',
+      applied_at: '2026-06-02T08:00:00Z',
+    },
+    { ...action('b', '2026-06-03T08:00:00Z'), status: 'superseded', applied_at: null },
+  ]);
+  const { items } = await listChangesInWindow(context, timeRange.from, timeRange.to);
+  expect(items.map(({ summary }) => summary)).toEqual([
+    'Apple Ads budget → $90/day: Tidewatch · Brand: $160 a day → $90 a day',
+  ]);
+});
+
 test('a release counts among what touched the app', async () => {
   const store = await startAppStoreLookup(createCompany({ days: 20, hasBadWeek: true }));
   for (const [name, address] of Object.entries(store.variables)) vi.stubEnv(name, address);

@@ -2,6 +2,7 @@
 
 import { type ToolSet, tool } from 'ai';
 import { z } from 'zod';
+import { getActionTitle, proposedTextOf } from '#common/action-types.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { type DailyFigure, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -33,7 +34,7 @@ type Change = { at: string; type: string; summary: string };
 const MAX_CHANGES = 40;
 const MAX_SNAPSHOTS = 500;
 const MAX_BAD_REVIEWS = 15;
-const MAX_REVIEW_CHARS = 200;
+const MAX_TEXT_CHARS = 200;
 const EPISODES = 6;
 const FACTS = 5;
 const DAYS_TO_VERDICT = 14;
@@ -201,7 +202,7 @@ async function badReviewsIn(
   return (written ?? [])
     .flatMap(({ date, rating, title, content }) => {
       if (!date || !rating || rating > 2 || !isWithin(date, from, to)) return [];
-      const text = clipText([title, content].filter(Boolean).join(': '), MAX_REVIEW_CHARS);
+      const text = clipText([title, content].filter(Boolean).join(': '), MAX_TEXT_CHARS);
       return [{ at: date, type: 'review', summary: `${rating} of 5 stars: ${text}` }];
     })
     .slice(0, MAX_BAD_REVIEWS);
@@ -214,21 +215,26 @@ async function actionsIn(
 ): Promise<Change[]> {
   const { data } = await supabase
     .from('cofounder_actions')
-    .select('action_type, payload, created_at, applied_at, status')
+    .select('action_type, payload, applied_at')
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
-    .gte('created_at', from)
-    .lte('created_at', to)
-    .order('created_at')
+    .eq('status', 'applied')
+    .gte('applied_at', from)
+    .lte('applied_at', to)
+    .order('applied_at')
     .limit(MAX_CHANGES);
-  return data.map(({ action_type, payload, created_at, applied_at, status }) => {
-    const { action, title } = fieldsOf(payload);
-    return {
-      at: applied_at ?? created_at,
-      type: `action:${action_type}`,
-      summary: `[${status}] ${action || title || action_type}`,
-    };
-  });
+  return data.map(({ action_type: type, payload, applied_at }) => ({
+    at: applied_at ?? from,
+    type: `action:${type}`,
+    summary: actionInWords({ ...fieldsOf(payload), type }),
+  }));
+}
+
+/** What was changed, from what to what. */
+function actionInWords(action: { type: string }): string {
+  const { before, after } = proposedTextOf(action) ?? {};
+  const change = after && (before === undefined ? after : `${before || 'nothing'} → ${after}`);
+  return clipText([getActionTitle(action), change].filter(Boolean).join(': '), MAX_TEXT_CHARS);
 }
 
 const LISTING_FIELDS = [

@@ -193,10 +193,12 @@ export function RevenueCatAppDetailTab({
   });
   // Which project is the app's is known once all are there.
   const own = useRevenueCatRevenue(rangeDays, projectId, all.data !== undefined);
+  // Until its own figures come, those of all projects stand in their place.
+  const isOfAll = projectId !== null && own.data === all.data;
   const dashboard = (data: RevenueCatPage | null) => (
     <RevenueCatDashboard
-      data={data}
-      loading={!data}
+      data={isOfAll ? null : data}
+      loading={isOfAll || !data}
       isOutdated={own.isPlaceholderData}
       rangeDays={rangeDays}
       projectId={projectId}
