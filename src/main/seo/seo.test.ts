@@ -9,6 +9,7 @@ import type {
   SeoCompetitorAnalysis,
   SeoDomainReport,
   SeoKeyword,
+  SeoKeywordGap,
   SeoProject,
   SeoProviderStatus,
   SeoScanSummary,
@@ -45,6 +46,7 @@ type Reply = {
   competitors: SeoCompetitor[];
   analysis: SeoCompetitorAnalysis;
   provider: SeoProviderStatus;
+  gaps: SeoKeywordGap[];
   total: number;
   summary: object;
   stats: object;
@@ -211,6 +213,14 @@ test('what a competitor ranks for is told of the country in which it was found',
   const { keywordsFound } = (await analyze()).analysis;
   expect(keywordsFound).toBeGreaterThan(10);
   expect(await gaps()).toBe(keywordsFound);
+
+  // None is followed yet: what the own website ranks for is known from its report.
+  const { report } = await get('POST', '/domain/overview', { projectId: id });
+  const own = report.data.topKeywords.map(({ keyword }) => keyword);
+  const { gaps: left } = await get('GET', `/gaps?project=${id}&limit=1000`);
+  expect(left.length).toBeLessThan(keywordsFound);
+  expect(left.filter(({ keyword }) => own.includes(keyword))).toEqual([]);
+  seoDb().exec('DELETE FROM seo_domain_reports');
 
   await move('de');
   expect(await gaps()).toBe(0);

@@ -162,6 +162,17 @@ type CompetitorKeywordFilter = {
   limit?: number | undefined;
 };
 
+/** For what the website ranked when its owner last had it looked up, followed keywords or not. */
+const LOOKED_UP = `
+  SELECT json_extract(ranked.value, '$.keyword') AS keyword,
+    json_extract(ranked.value, '$.position') AS position
+  FROM json_each((
+    SELECT json_extract(data, '$.topKeywords') FROM seo_domain_reports report
+    JOIN seo_projects project ON project.id = report.project_id
+      AND project.website_domain = report.domain AND project.country = report.country
+    WHERE report.project_id = ? AND kind = 'overview' ORDER BY report.created_at DESC LIMIT 1
+  )) ranked`;
+
 /** With the project's places as they are today, not as they were at the analysis. */
 export function listCompetitorKeywords(
   projectId: string,
@@ -170,21 +181,23 @@ export function listCompetitorKeywords(
   const asked = where([
     ['found.project_id = ?', projectId],
     competitorId ? ['competitor_id = ?', competitorId] : null,
-    onlyGaps ? ['own.latest_website_position IS NULL'] : null,
+    onlyGaps ? ['own_position IS NULL'] : null,
     minVolume === undefined ? null : ['search_volume >= ?', minVolume],
   ]);
   return seoDb()
     .prepare(
-      `SELECT found.*, own.id IS NOT NULL AS is_tracked, own.latest_website_position AS own_position
+      `SELECT found.*, own.id IS NOT NULL AS is_tracked,
+         iif(own.id IS NULL, looked_up.position, own.latest_website_position) AS own_position
        FROM seo_competitor_keywords found
        JOIN seo_projects project ON project.id = found.project_id
          AND project.country = found.country
        LEFT JOIN seo_keywords own ON own.project_id = project.id AND own.keyword = found.keyword
          AND own.country = found.country AND own.device = project.device
+       LEFT JOIN (${LOOKED_UP}) looked_up ON looked_up.keyword = found.keyword
        ${asked.sql}
        ORDER BY search_volume DESC NULLS LAST, competitor_position NULLS LAST, found.keyword LIMIT ?`,
     )
-    .all(...asked.values, heldBetween(limit, 1, 1000, 200))
+    .all(projectId, ...asked.values, heldBetween(limit, 1, 1000, 200))
     .map(({ is_tracked, own_position, ...row }) => {
       const today = { tracked: is_tracked ?? 0, our_position: own_position ?? null };
       return recordOf<SeoKeywordGap>({ ...row, ...today }, { flags: ['tracked'] });
