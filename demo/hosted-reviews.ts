@@ -14,7 +14,7 @@ import { listReviews, replyToReview } from '#integrations/google-play/client.ts'
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';
 import { outsideErrorHandler } from '#server/api/errors.ts';
-import { missing, ownerOf } from '#server/api/requests.ts';
+import { appsOfSeat, isAppOfSeat, missing, ownerOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 
@@ -44,11 +44,19 @@ const reviews: Handlers<typeof ownedReviewRoutes> = {
   },
   answerSyncedReview: async (c, { reviewId, responseBody }) => {
     const { data: review } = await syncedReviews(c).eq('id', String(reviewId)).maybeSingle();
-    const { id } = review ?? missing('Review');
+    const { id } = isAppOfSeat(c, review?.app_apple_id) && review ? review : missing('Review');
     return ok(c, await upsertReviewResponse(await appleAccount(c), id, String(responseBody)));
   },
-  answerAppleReview: async (c, { reviewId, responseBody }) =>
-    ok(c, await upsertReviewResponse(await appleAccount(c), String(reviewId), `${responseBody}`)),
+  answerAppleReview: async (c, { appId, reviewId, responseBody }) => {
+    // A seat for this app is none for whatever review is named beside it.
+    if (appsOfSeat(c)) {
+      await syncCustomerReviews(ownerOf(c), String(appId));
+      const ofApp = syncedReviews(c).eq('app_apple_id', String(appId));
+      if (!(await ofApp.eq('id', String(reviewId)).maybeSingle()).data) missing('Review');
+    }
+    const account = await appleAccount(c);
+    return ok(c, await upsertReviewResponse(account, String(reviewId), String(responseBody)));
+  },
   listGoogleReviews: async (c, { packageName, limit, pageToken }) => {
     // Coding agents ask in Google's own words.
     const { maxResults = limit, translationLanguage } = c.req.query();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sessionStorageKey } from '#bridge/hosted-service.ts';
 import { fieldsOf } from '#common/loose-values.ts';
-import { createCompany } from '../demo/company.ts';
+import { createCompany, reviewsOf } from '../demo/company.ts';
 import { besideHostedService } from './hosted.ts';
 import { partsOf } from './screen.ts';
 import { signIn } from './sign-in.ts';
@@ -121,6 +121,12 @@ test("an editor of one app sees no other, and can't remove the owner", async () 
   const step = (appId: string) =>
     send('POST', '/api/workflows/run', { toolName: 'get_country_breakdown', args: { appId } });
   expect(await Promise.all([app.appleId, other.appleId].map(step))).toEqual([200, 422]);
+  const answer = (of: typeof app) =>
+    send('POST', '/v1/connect/customer-reviews/response', {
+      ...{ appId: app.appleId, reviewId: reviewsOf(company, of, 'apple')[0]?.id },
+      responseBody: 'Thank you!',
+    });
+  expect([await answer(app), await answer(other)]).toEqual([200, 404]);
 });
 
 test('a viewer changes nothing and can leave', async () => {

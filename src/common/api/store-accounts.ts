@@ -48,7 +48,7 @@ export const ownedReviewRoutes = {
     'POST',
     '/connect/reviews/:reviewId/response',
   ),
-  answerAppleReview: coreRoute<{ reviewId: string; responseBody: string }, object>()(
+  answerAppleReview: coreRoute<{ appId: string; reviewId: string; responseBody: string }, object>()(
     'POST',
     '/connect/customer-reviews/response',
   ),

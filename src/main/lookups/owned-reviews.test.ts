@@ -122,7 +122,10 @@ test('what the key may not do is left to the hosted service', async () => {
   expect(hosted.mock.calls.map(([{ path, body }]) => [path, body])).toEqual([
     [`/connect/apps/${app.appleId}/customer-reviews?limit=50`, undefined],
     ['/connect/reviews/7%2F8/response', { responseBody: 'Thanks' }],
-    ['/connect/customer-reviews/response', { reviewId: '7/8', responseBody: 'Thanks' }],
+    [
+      '/connect/customer-reviews/response',
+      { appId: app.appleId, reviewId: '7/8', responseBody: 'Thanks' },
+    ],
   ]);
   hosted.mockResolvedValueOnce(refusal(500));
   const inCloud = replyToOwnedReview({ ...reply, mode: 'cloud' }, cloud);

@@ -106,7 +106,7 @@ const replyThroughCloudAtGoogle: Roads['cloud'] = ({ appId, ...reply }, cloud, a
   });
 
 const replyThroughCloudAtApple: Roads['cloud'] = async (reply, cloud, accessToken) => {
-  const { reviewId, replyText: responseBody } = reply;
+  const { appId, reviewId, replyText: responseBody } = reply;
   const { answerSyncedReview, answerAppleReview } = ownedReviewRoutes;
   const answer = { reviewId, responseBody };
   const how = { accessToken, failure: 'App Store reply failed' };
@@ -115,7 +115,7 @@ const replyThroughCloudAtApple: Roads['cloud'] = async (reply, cloud, accessToke
   } catch (error) {
     // It hasn't synced this one yet.
     if (!(error instanceof CloudRefusal && error.status === 404)) throw error;
-    await cloud({ ...requestOf(answerAppleReview, answer), ...how });
+    await cloud({ ...requestOf(answerAppleReview, { appId, ...answer }), ...how });
   }
 };
 

@@ -11,6 +11,7 @@ const APP_ID_KEYS = [
   'store_app_id',
   'userAppId',
   'user_app_id',
+  'packageName',
 ] as const;
 
 export function appIdsInRequest(c: ServerContext): string[] {

@@ -177,6 +177,8 @@ test.each([
   ],
   ['/v1/cofounder/ask?appId=123&appId=456', undefined, 'WORKSPACE_APP_FORBIDDEN'],
   [`/v1/cofounder/ask?userAppId=${limitedApp}`, undefined, 200],
+  ['/v1/apps?packageName=com.a.tides', undefined, 200],
+  ['/v1/apps?packageName=com.b.waves', undefined, 'WORKSPACE_APP_FORBIDDEN'],
   ['/v1/cofounder/ask?appId=%20', {}, 'WORKSPACE_APP_SCOPE_REQUIRED'],
   ['/v1/apps', undefined, 200],
 ])('a seat for one app: %s with %j gives %s', async (path, body, expected) => {
