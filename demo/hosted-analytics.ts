@@ -16,9 +16,8 @@ import type {
 import { adSignalRoutes, hostedAnalyticsRoutes, superwallRoutes } from '#common/api/analytics.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
-import { missing } from '#server/api/requests.ts';
+import { isAppOfSeat, missing, ownerOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import type { RequestUser } from '#server/http.ts';
 import { jsonBody, ok, type ServerEnv } from '#server/http.ts';
 import { appRoutes, errorBody, type MeasuredApp, measuredApp } from './analytics/app-routes.ts';
 import { hostedAppHandlers } from './analytics/hosted-app-routes.ts';
@@ -28,28 +27,31 @@ type Options = {
   company: Company;
   address: string;
   serviceToken: string;
-  userOf: (authorization: string) => Promise<RequestUser | null>;
+  /** Says whose apps a request is about. */
+  signedIn: MiddlewareHandler<ServerEnv>;
 };
 
 const ROUTES = { ...hostedAnalyticsRoutes, ...adSignalRoutes, ...superwallRoutes };
 
 const MAX_BODY_BYTES = 1024 * 1024;
 
-export function hostedAnalytics({ company, address, serviceToken, userOf }: Options) {
-  const apps = new Map<string, MeasuredApp>();
+export function hostedAnalytics({ company, address, serviceToken, signedIn }: Options) {
+  /** By owner. */
+  const measured = new Map<string, Map<string, MeasuredApp>>();
+  const appsOf = (owner: string) => measured.getOrInsertComputed(owner, () => new Map());
 
-  async function enable(storeAppId: string, isNew: boolean): Promise<void> {
+  async function enable(owner: string, storeAppId: string, isNew: boolean): Promise<void> {
     const app = company.apps.find(({ appleId, packageName }) =>
       [appleId, packageName].includes(storeAppId),
     );
     const platform = app?.packageName === storeAppId ? 'google' : 'apple';
     const id = `cloud_${storeAppId}`;
     const asked = { id, name: app?.name ?? storeAppId, platform, storeAppId } as const;
-    apps.set(storeAppId, measuredApp(company, asked, { isNew }));
+    appsOf(owner).set(storeAppId, measuredApp(company, asked, { isNew }));
     const row = { app_id: storeAppId, analytics_app_id: id, platform };
     await supabase
       .from('analytics_cloud_apps')
-      .upsert({ ...row, owner_email: company.ownerEmail }, { onConflict: 'owner_email,app_id' });
+      .upsert({ ...row, owner_email: owner }, { onConflict: 'owner_email,app_id' });
   }
 
   const linkOf = (app: MeasuredApp): AppLink => ({
@@ -57,7 +59,7 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
     publishableKey: app.publishableKey,
     linkOrigin: address,
   });
-  const find = (c: Context) => apps.get(c.req.param('appId') ?? '');
+  const find = (c: Context) => appsOf(ownerOf(c)).get(c.req.param('appId') ?? '');
   const appIn = (c: Context) => find(c) ?? missing('App');
   const settingsOf = ({ notifySales, timeZone, funnel }: AnalyticsSettings) => ({
     ...{ notifySales, timeZone, funnel },
@@ -65,16 +67,20 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
   let webhook: SuperwallWebhook | null = null;
 
   const handlers: Handlers<typeof ROUTES> = {
-    listApps: (c) => ok(c, { configured: true, apps: [...apps.values()].map(linkOf) }),
+    listApps: (c) => {
+      const apps = [...appsOf(ownerOf(c)).values()];
+      const seen = apps.filter(({ storeAppId }) => isAppOfSeat(c, storeAppId));
+      return ok(c, { configured: true, apps: seen.map(linkOf) });
+    },
     enableApp: async (c, { appId }) => {
-      await enable(String(appId), true);
+      await enable(ownerOf(c), String(appId), true);
       return ok(c, { enabled: true });
     },
     getSettings: (c) => ok(c, settingsOf(appIn(c))),
     updateSettings: (c, { appId: _, ...changes }) =>
       ok(c, settingsOf(Object.assign(appIn(c), changes))),
     getRoas: async (c, { appId, range = '30d', level = 'campaign' }) => {
-      const link = await resolveAnalyticsLink(company.ownerEmail, String(appId));
+      const link = await resolveAnalyticsLink(ownerOf(c), String(appId));
       return ok(c, await getRoas(link, range as AnalyticsRange, level as RoasLevel));
     },
     ...hostedAppHandlers({ company, find, origin: address }),
@@ -95,10 +101,6 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
       return ok(c, webhook);
     },
   };
-  const signedIn: MiddlewareHandler = async (c, next) =>
-    (await userOf(c.req.header('authorization') ?? ''))
-      ? next()
-      : c.json(errorBody(401, 'Please sign in again.'), 401);
   const api = new Hono<ServerEnv>().onError(errorHandler);
   serve(
     api,
@@ -119,7 +121,10 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
     '/apps/:appId',
     appRoutes({
       company,
-      find: (c) => [...apps.values()].find(({ id }) => id === c.req.param('appId')),
+      find: (c) =>
+        [...measured.values()]
+          .flatMap((apps) => [...apps.values()])
+          .find(({ id }) => id === c.req.param('appId')),
       reply: (data) => data,
     }),
   );
@@ -131,7 +136,8 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
     /** Measures the first app from the start; needs the database. */
     start: async () => {
       const [first] = company.apps;
-      for (const id of [first?.appleId, first?.packageName]) if (id) await enable(id, false);
+      for (const id of [first?.appleId, first?.packageName])
+        if (id) await enable(company.ownerEmail, id, false);
     },
   };
 }

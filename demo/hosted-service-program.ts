@@ -117,7 +117,7 @@ listenToParent<StartHostedService>(
       company,
       address: SUPABASE_URL ?? '',
       serviceToken: ANALYTICS_CLOUD_SERVICE_TOKEN ?? '',
-      userOf,
+      signedIn: every(signedIn, inWorkspace),
     });
     database.then(analytics.start);
 
