@@ -13,7 +13,7 @@ import {
   Users,
 } from 'lucide-react';
 import { useState } from 'react';
-import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { platformLabel } from '#common/store-platform.ts';
 import {
   changeReport,
@@ -26,7 +26,7 @@ import {
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
@@ -148,9 +148,8 @@ export function formatInputSummary({ input_params }: Pick<Report, 'input_params'
 }
 
 export function appFromReportResult({
-  result_json,
-}: Pick<Report, 'result_json'>): { title: string | null; iconUrl: string | null } | null {
-  const app = asRecord(result_json?.app);
+  app,
+}: Pick<Report, 'app'>): { title: string | null; iconUrl: string | null } | null {
   const title = trimmedText(app?.title);
   const iconUrl =
     [app?.iconUrl, app?.icon, app?.app_icon_url].find((value) => typeof value === 'string') ?? null;
@@ -166,9 +165,12 @@ type ReportHistoryTableProps = {
 
 type Change = { kind: 'rename' | 'attach'; report: Report };
 
+const REPORTS_SHOWN = 30;
+
 export function ReportHistoryTable({ userId, apps, onLoad }: ReportHistoryTableProps) {
   const reports = useSavedReports(userId);
   const [change, setChange] = useState<Change | null>(null);
+  const [shown, setShown] = useState(REPORTS_SHOWN);
   const removal = useReportChange(deleteReport);
   return (
     <QueryView
@@ -222,9 +224,16 @@ export function ReportHistoryTable({ userId, apps, onLoad }: ReportHistoryTableP
                   ),
                 },
               ]}
-              rows={saved}
+              rows={saved.slice(0, shown)}
               keyOf={({ id }) => id}
               onOpen={onLoad}
+              footer={
+                saved.length > shown && (
+                  <Button variant="ghost" size="sm" onClick={() => setShown(shown + REPORTS_SHOWN)}>
+                    Show more of {formatNumber(saved.length)}
+                  </Button>
+                )
+              }
             />
           </DashboardTablePanel>
           {change && (

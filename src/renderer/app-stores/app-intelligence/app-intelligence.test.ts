@@ -57,16 +57,16 @@ test('ranks are summed up, and each known country gets its light', () => {
   ]);
 });
 
-const report = (input_params: object | null, result_json: object | null = null) => ({
+const report = (input_params: object | null, app: object | null = null) => ({
   report_type: 'app_intelligence',
   input_params: input_params as Record<string, unknown> | null,
-  result_json: result_json as Record<string, unknown> | null,
+  app: app as Record<string, unknown> | null,
 });
 
 test.each([
   [report({ appId: 7, country: 'gb' }), true],
-  [report({ appId: '8' }, { app: { id: '7' } }), false],
-  [report({ query: 'tide' }, { app: { id: 7 } }), true],
+  [report({ appId: '8' }, { id: '7' }), false],
+  [report({ query: 'tide' }, { id: 7 }), true],
   [report(null), false],
   [{ ...report({ appId: 7 }), report_type: 'aso_audit' }, false],
 ])('%j is a report of the app: %s', (saved, isOf) => expect(isReportOf(saved, '7')).toBe(isOf));
@@ -89,7 +89,7 @@ test.each([
     { title: null, iconUrl: 'i' },
   ],
 ])('the app %j of a report', (app, shown) =>
-  expect(appFromReportResult(report(null, { app }))).toEqual(shown),
+  expect(appFromReportResult(report(null, app))).toEqual(shown),
 );
 
 test('a product stands once, under its own heading when it has several builds', () => {

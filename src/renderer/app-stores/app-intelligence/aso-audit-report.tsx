@@ -2,7 +2,6 @@
 
 import type { AsoAudit, AsoScores } from '#common/aso-audit.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
-import type { Report } from '#renderer/data/hosted-api/reports.ts';
 import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -28,16 +27,14 @@ const PRIORITY: Record<string, { tone: StatusTone; label: string }> = {
   low: { tone: 'muted', label: 'Low' },
 };
 
-export function AsoAuditReport({ report, audit }: { report: Report; audit: AsoAudit }) {
+export function AsoAuditReport({ writtenAt, audit }: { writtenAt: string; audit: AsoAudit }) {
   const { app, asoScore, gradeLabel, keywords, recommendations, scoreBreakdown } = audit;
   const { bestKeyword, keywordDiscoveryPending: isEarly } = { ...keywords, ...audit };
   return (
     <DashboardPageContent maxWidth="3xl" className="gap-6 py-8">
       <header className="grid gap-2">
         <p className="text-label text-muted">
-          {[app.title, countryDisplayName(audit.country), formatDateLong(report.created_at)].join(
-            ' · ',
-          )}
+          {[app.title, countryDisplayName(audit.country), formatDateLong(writtenAt)].join(' · ')}
         </p>
         <h2 className="text-headline text-balance">
           {asoScore} of 100: {gradeLabel}

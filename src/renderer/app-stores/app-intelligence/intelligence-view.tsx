@@ -3,7 +3,7 @@
 import { Search } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { AsoAudit } from '#common/aso-audit.ts';
-import { asRecord, fieldsOf } from '#common/loose-values.ts';
+import { asRecord } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { type Report, saveReport } from '#renderer/data/hosted-api/reports.ts';
 import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
@@ -22,7 +22,7 @@ import { EmptyState } from '#renderer/ui/states.tsx';
 import { ExplorerHistoryPanel, ReportHistoryTable } from '../history-lists.tsx';
 import { type AppAds, AppIntelligenceDetail } from './app-intelligence-detail.tsx';
 import { AsoAuditReport } from './aso-audit-report.tsx';
-import { useReportChange, useSavedReports } from './queries.ts';
+import { useReportChange, useSavedReport, useSavedReports } from './queries.ts';
 
 /** The open app or report; none of both is the list. */
 export type IntelligencePlace = { appId?: string; reportId?: string };
@@ -50,7 +50,7 @@ export function IntelligenceView(props: IntelligenceViewProps) {
       />
     );
   }
-  if (reportId) return <OpenReport {...{ userId, reportId, onBack }} />;
+  if (reportId) return <OpenReport {...{ reportId, onBack }} />;
   return (
     <Explorer
       {...{ userId, apps }}
@@ -63,8 +63,8 @@ export function IntelligenceView(props: IntelligenceViewProps) {
   );
 }
 
-function reportedAppId({ input_params, result_json }: Report): string | null {
-  const id = input_params?.appId ?? fieldsOf(result_json?.app).id;
+function reportedAppId({ input_params, app }: Report): string | null {
+  const id = input_params?.appId ?? app?.id;
   return id ? String(id) : null;
 }
 
@@ -195,24 +195,23 @@ function OwnApps({ apps, platform, onOpenApp }: ListProps & Pick<ExplorerProps, 
   );
 }
 
-type OpenReportProps = { userId: string; reportId: string; onBack: () => void };
+type OpenReportProps = { reportId: string; onBack: () => void };
 
-function OpenReport({ userId, reportId, onBack }: OpenReportProps) {
-  const reports = useSavedReports(userId);
-  const report = reports.data?.find(({ id }) => id === reportId);
+function OpenReport({ reportId, onBack }: OpenReportProps) {
+  const query = useSavedReport(reportId);
   const setBreadcrumb = useSetBreadcrumb();
-  const title = report?.title ?? 'Report';
+  const title = query.data?.title ?? 'Report';
   // biome-ignore lint/correctness/useExhaustiveDependencies: the way back is always the same
   useEffect(() => {
     setBreadcrumb([{ label: 'App Intelligence', onClick: onBack }, { label: title }]);
     return () => setBreadcrumb(null);
   }, [title, setBreadcrumb]);
-  const audit = report && asRecord(report.result_json);
   return (
-    <QueryView query={reports} failure="The report did not load" className="m-6">
-      {() =>
-        report && audit?.scoreBreakdown ? (
-          <AsoAuditReport report={report} audit={audit as AsoAudit} />
+    <QueryView query={query} failure="The report did not load" className="m-6">
+      {(report) => {
+        const audit = asRecord(report?.result_json);
+        return report && audit?.scoreBreakdown ? (
+          <AsoAuditReport writtenAt={report.created_at} audit={audit as AsoAudit} />
         ) : (
           <DashboardPageContent maxWidth="3xl">
             {report ? (
@@ -223,8 +222,8 @@ function OpenReport({ userId, reportId, onBack }: OpenReportProps) {
               <EmptyState tone="plain" title="This report is gone" />
             )}
           </DashboardPageContent>
-        )
-      }
+        );
+      }}
     </QueryView>
   );
 }

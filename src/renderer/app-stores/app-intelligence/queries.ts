@@ -5,6 +5,7 @@ import { useEffect, useRef } from 'react';
 import {
   type ExplorerVisit,
   getAppExplorerHistory,
+  getReport,
   getReports,
   recordAppExplorerHistory,
 } from '#renderer/data/hosted-api/reports.ts';
@@ -32,6 +33,9 @@ export const useSavedReports = (userId: string) =>
     // The audits of new apps come by themselves.
     staleTime: 0,
   });
+
+export const useSavedReport = (id: string) =>
+  useQuery({ queryKey: ['saved-report', id], queryFn: () => getReport(id) });
 
 /** Done only when the lists show the change. */
 function useListChange<Input>(key: readonly string[], change: (input: Input) => Promise<unknown>) {

@@ -114,13 +114,13 @@ export function summaryOfRanks(rankings: readonly RankedCountry[]) {
 type NamedReport = {
   report_type: string;
   input_params: LooseRecord | null;
-  result_json: LooseRecord | null;
+  app: LooseRecord | null;
 };
 
 /** Whether the report is about the app, in whatever storefront it was saved. */
-export function isReportOf({ report_type, input_params, result_json }: NamedReport, appId: string) {
+export function isReportOf({ report_type, input_params, app }: NamedReport, appId: string) {
   if (report_type !== 'app_intelligence') return false;
   const { appId: named } = fieldsOf(input_params);
   const isNamed = typeof named === 'string' || typeof named === 'number';
-  return String(isNamed ? named : fieldsOf(fieldsOf(result_json).app).id) === appId;
+  return String(isNamed ? named : fieldsOf(app).id) === appId;
 }

@@ -4,12 +4,16 @@ import type { TableRow } from '#common/database.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { supabase } from '../session.ts';
 
-type Told = {
+/** What a list shows: an analysis is long, and hundreds may be saved. */
+export type Report = Pick<
+  TableRow<'reports'>,
+  'id' | 'report_type' | 'user_app_id' | 'created_at'
+> & {
   title: string;
   input_params: Record<string, unknown> | null;
-  result_json: Record<string, unknown> | null;
+  /** Which the analysis is about. */
+  app: Record<string, unknown> | null;
 };
-export type Report = Omit<TableRow<'reports'>, keyof Told> & Told;
 
 export const REPORT_TYPE_LABELS: Readonly<Record<string, string>> = {
   aso_audit: 'ASO Audit',
@@ -34,27 +38,35 @@ export async function saveReport(
   inputParams: Record<string, unknown>,
   result: Record<string, unknown>,
   userAppId: string | null = null,
-): Promise<Report> {
-  const row = {
+): Promise<void> {
+  await supabase.from('reports').insert({
     user_id: userId,
     report_type: reportType,
     title,
     input_params: inputParams,
     result_json: result,
     user_app_id: userAppId,
-  };
-  const saved = supabase.from('reports').insert(row).select().overrideTypes<Told>();
-  return (await saved.single()).data;
+  });
 }
+
+/** Types can't follow a path into a record whose members they don't know: for them it is the record. */
+const APP = 'app:result_json->app' as string as 'app:result_json';
 
 /** Newest first, of every type. */
 export async function getReports(userId: string): Promise<Report[]> {
   const { data } = await supabase
     .from('reports')
-    .select()
+    .select(`id, report_type, user_app_id, created_at, title, input_params, ${APP}`)
     .eq('user_id', userId)
     .order('created_at', { ascending: false })
-    .overrideTypes<Told>();
+    .overrideTypes<Report>();
+  return data;
+}
+
+/** With all that the analysis has found; null for one that was deleted. */
+export async function getReport(id: string) {
+  const columns = 'created_at, title, result_json';
+  const { data } = await supabase.from('reports').select(columns).eq('id', id).maybeSingle();
   return data;
 }
 
