@@ -102,7 +102,8 @@ export async function startInstance(options: InstanceOptions = {}): Promise<Inst
 export function openBrowser(): Promise<Browser> {
   const program = findBrowser();
   if (!program) throw new Error('The end-to-end tests need Chromium, Chrome or Edge.');
-  return chromium.launch({ executablePath: program, args: ['--force-dark-mode'] });
+  const args = ['--force-dark-mode', '--disable-smooth-scrolling'];
+  return chromium.launch({ executablePath: program, args });
 }
 
 /** Starts the application alone, and waits for the address that it prints. */

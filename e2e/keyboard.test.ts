@@ -26,8 +26,10 @@ test('one proposal after the other is decided without a search for the next', as
   await page.keyboard.press('Enter');
   await button('Decline').first().waitFor();
   await focused('Pending');
+  const isAtDecline = () => button('Decline').and(page.locator(':focus')).count();
   for (const next of ['Fix the widget', 'Pending']) {
-    for (const _ of ['card', 'approve', 'decline']) await page.keyboard.press('Tab');
+    // Past the boxes that choose several, the card and its first button.
+    for (let tabs = 0; tabs < 5 && !(await isAtDecline()); tabs++) await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
     await focused(next);
   }

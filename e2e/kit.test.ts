@@ -207,8 +207,10 @@ describe('chat', () => {
     await ask();
     await frame.hover();
     await page.mouse.wheel(0, -3000);
+    await expect.poll(toEnd).toBeGreaterThan(2000);
     const inSight = conversation.getByText('Remark 285.');
-    await inSight.waitFor();
+    // Waits until it stands still.
+    await inSight.hover({ trial: true });
     const place = () =>
       inSight.evaluate((it) => {
         const top = it.closest('.overflow-y-auto')?.getBoundingClientRect().top ?? 0;
