@@ -56,6 +56,10 @@ export const HANDLERS = {
     (await import('#cofounder/brief/run/delivery/digest.ts')).sendEmailDigest,
   [DIGESTS.telegram]: async () =>
     (await import('#cofounder/brief/run/delivery/digest.ts')).sendTelegramDigest,
+  [DIGESTS.slack]: async () =>
+    (await import('#cofounder/brief/run/delivery/digest.ts')).sendSlackDigest,
+  [DIGESTS.phone]: async () =>
+    (await import('#cofounder/brief/run/delivery/digest.ts')).sendPhoneDigest,
   'competitor-track-one': async () =>
     (await import('#cofounder/agents/competitor-tracking/tracking.ts')).runCompetitorTrack,
   'discover-app-keywords': async () => askForDiscovery('apple'),
@@ -114,7 +118,9 @@ export function createLocalJobRunner(
 
   function enqueue(job: LocalJob, payload: JobPayload): void {
     unfinished += 1;
-    const lane = UNHURRIED.has(job.taskId) ? job.taskId : 'awaited';
+    // Dozens of apps are written about all morning: what the owner asks for meanwhile begins at once.
+    const isUnhurried = UNHURRIED.has(job.taskId) || payload.triggerSource === 'schedule';
+    const lane = isUnhurried ? job.taskId : 'awaited';
     const takeTurn = turns.getOrInsertComputed(lane, () => inTurn());
     takeTurn(() => run(job, payload)).finally(() => {
       unfinished -= 1;

@@ -81,6 +81,27 @@ test('a briefing waits for no audit', async () => {
   expect(ended).toEqual(['brief', 'onboarding-audit']);
 });
 
+test('what the owner asks for doesn’t wait for the briefings of the morning', async () => {
+  const ended: unknown[] = [];
+  const morning = Promise.withResolvers<void>();
+  const runner = createLocalJobRunner(
+    ({ appId, status }) => status === 'completed' && ended.push(appId),
+    {
+      brief:
+        async () =>
+        async ({ triggerSource }) => {
+          if (triggerSource === 'schedule') await morning.promise;
+        },
+    },
+  );
+  await runner.trigger('brief', { appId: 'a', triggerSource: 'schedule' });
+  await runner.trigger('brief', { appId: 'b', triggerSource: 'manual' });
+  await vi.waitFor(() => expect(ended).toEqual(['b']));
+  morning.resolve();
+  await runner.idle();
+  expect(ended).toEqual(['b', 'a']);
+});
+
 test('a key starts one job for good, and a task that is not here none', async () => {
   const { runner, endOf, start } = startRunner();
   const first = await start('a', { idempotencyKey: 'today' });

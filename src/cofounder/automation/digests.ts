@@ -10,6 +10,8 @@ import type { RunOfToday } from './runs-of-today.ts';
 export const DIGESTS = {
   email: 'cofounder-email-digest',
   telegram: 'cofounder-telegram-digest',
+  slack: 'cofounder-slack-digest',
+  phone: 'cofounder-phone-digest',
 } as const;
 
 type Channel = keyof typeof DIGESTS;
@@ -22,11 +24,16 @@ export function computeDailyDeliveryPlan(
   appIds: readonly string[],
   { individualEmail, individualTelegram }: CofounderAppDeliveryPrefs,
 ): DeliveryPlan {
-  const digestOf = (individual: ReadonlySet<string>) => {
-    const together = appIds.filter((appId) => !individual.has(appId));
+  const digestOf = (individual?: ReadonlySet<string>) => {
+    const together = appIds.filter((appId) => !individual?.has(appId));
     return together.length >= APPS_FOR_DIGEST ? together : [];
   };
-  return { email: digestOf(individualEmail), telegram: digestOf(individualTelegram) };
+  return {
+    email: digestOf(individualEmail),
+    telegram: digestOf(individualTelegram),
+    slack: digestOf(),
+    phone: digestOf(),
+  };
 }
 
 /** Writing about many apps takes hours: what is there by then goes out before the rest. */

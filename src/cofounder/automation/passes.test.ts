@@ -80,6 +80,8 @@ test('live apps with figures get their briefing, with what has happened to them'
     cadence: 'daily',
     suppressEmailPerApp: false,
     suppressTelegramPerApp: false,
+    suppressSlackPerApp: false,
+    suppressPhonePerApp: false,
   };
   expect(await pass()).toEqual([
     { ...brief, appId: '1' },

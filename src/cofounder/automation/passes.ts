@@ -38,6 +38,8 @@ type ScheduledBrief = {
   /** A digest tells of the app there. */
   suppressEmailPerApp: boolean;
   suppressTelegramPerApp: boolean;
+  suppressSlackPerApp: boolean;
+  suppressPhonePerApp: boolean;
   /** Of what happened, for the briefing to take up. */
   signalIds?: string[];
   catchUpAttempt?: number;
@@ -138,6 +140,8 @@ async function suppressionsOf(ownerEmail: string, appIds: readonly string[]) {
   return (appId: string) => ({
     suppressEmailPerApp: isTogether('email', appId),
     suppressTelegramPerApp: isTogether('telegram', appId),
+    suppressSlackPerApp: isTogether('slack', appId),
+    suppressPhonePerApp: isTogether('phone', appId),
   });
 }
 

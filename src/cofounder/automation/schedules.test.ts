@@ -76,5 +76,10 @@ test('a digest is for many apps', () => {
     individualEmail: new Set(['b']),
     individualTelegram: new Set(['a', 'b']),
   });
-  expect(plan).toEqual({ email: [...'acdefg'], telegram: [] });
+  expect(plan).toEqual({
+    email: [...'acdefg'],
+    telegram: [],
+    slack: [...'abcdefg'],
+    phone: [...'abcdefg'],
+  });
 });

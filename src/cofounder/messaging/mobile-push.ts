@@ -60,6 +60,14 @@ export function pushBriefingReady({
   });
 }
 
+export const pushBriefingsReady = (ownerEmail: string, count: number, headline: string) =>
+  sendCategorizedPush(ownerEmail, 'briefing', {
+    title: `Your ${count} briefings are ready`,
+    body: headline,
+    url: '/cofounder/reports',
+    data: { type: 'cofounder_briefing' },
+  });
+
 export async function pushActionsAwaitingApproval({
   ownerEmail,
   appName,

@@ -18,6 +18,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { ActionStatusBadge } from '../actions/review-controls.tsx';
+import { useChosenApp } from '../chosen-app.ts';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useReviewAction } from '../data/actions.ts';
 import { useDecisionLog } from '../data/decisions.ts';
@@ -32,14 +33,13 @@ export function DecisionsPage() {
   useCofounderBreadcrumb([{ label: 'Decisions' }]);
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [appId, setAppId] = useChosenApp(apps);
   const [lookback, setLookback] = useState(LOOKBACK_DAYS);
-  const appId = chosen ?? (apps[0] ? String(apps[0].app_id) : null);
   const log = useDecisionLog(appId, lookback);
   usePageHeaderExtension({
     extraActions: (
       <>
-        <AppPicker apps={apps} value={appId} onChange={setChosen} />
+        <AppPicker apps={apps} value={appId} onChange={setAppId} />
         <RangePills value={lookback} onChange={setLookback} />
       </>
     ),

@@ -20,6 +20,7 @@ import {
   getErrorMessage,
   Skeleton,
 } from '#renderer/ui/states.tsx';
+import { useChosenApp } from '../chosen-app.ts';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useRcaReport, useRcaReports, useWhyAnalysis } from '../data/why.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
@@ -38,12 +39,11 @@ export function WhyPage() {
   useCofounderBreadcrumb([{ label: 'Why' }]);
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [appId, setAppId] = useChosenApp(apps);
   const [metric, setMetric] = useState('asc.revenue');
   const [days, setDays] = useState(FIRST_RANGE);
   const [question, setQuestion] = useState('');
   const [openReportId, setOpenReportId] = useState<string | null>(null);
-  const appId = chosen ?? (apps[0] ? String(apps[0].app_id) : null);
   const app = apps.find((one) => String(one.app_id) === appId);
   // Google Play tells of no churn.
   const metrics = normalizePlatform(app?.platform) === 'google' ? STORE_METRICS : METRIC_OPTIONS;
@@ -64,7 +64,7 @@ export function WhyPage() {
         }}
       >
         <div className="flex flex-wrap items-center gap-2">
-          <AppPicker apps={apps} value={appId} onChange={setChosen} />
+          <AppPicker apps={apps} value={appId} onChange={setAppId} />
           <Choice
             aria-label="Metric"
             size="sm"

@@ -6,31 +6,31 @@ import { useSession } from '#renderer/data/session.ts';
 import { normalizePlatform, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { useChosenApp } from '../chosen-app.ts';
 import { useCreateMission } from '../data/missions.ts';
 
 export function NewMission() {
   const { userId } = useSession();
   const builds = useUserApps(userId).data ?? [];
   const apps = builds.filter((app) => app.is_live && normalizePlatform(app.platform) === 'apple');
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [appId, setAppId] = useChosenApp(apps);
   const [locales, setLocales] = useState('');
   const create = useCreateMission();
   const hintId = useId();
-  const appId = chosen ?? apps[0]?.app_id;
-  if (appId === undefined || appId === null) return null;
+  if (appId === null) return null;
 
   const propose = (event: FormEvent) => {
     event.preventDefault();
     const targetLocales = locales.split(/[\s,]+/).filter(Boolean);
     create.mutate(
-      { appId: String(appId), ...(targetLocales.length > 0 && { targetLocales }) },
+      { appId, ...(targetLocales.length > 0 && { targetLocales }) },
       { onSuccess: () => setLocales('') },
     );
   };
   return (
     <form onSubmit={propose} className="grid gap-2">
       <div className="flex flex-wrap items-center gap-2">
-        <AppPicker apps={apps} value={String(appId)} onChange={setChosen} />
+        <AppPicker apps={apps} value={appId} onChange={setAppId} />
         <Input
           aria-label="New languages"
           aria-describedby={hintId}

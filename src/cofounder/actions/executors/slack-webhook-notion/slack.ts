@@ -9,7 +9,7 @@ import { cutText } from '#common/short-text.ts';
 import { lostChange, requestJson } from '#node/request.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 import { DECIDE_NOTE } from '../../../messaging/brief-email-content.ts';
-import { escapeTelegramHtml } from '../../../messaging/telegram-text.ts';
+import { escapeTelegramHtml, splitForTelegram } from '../../../messaging/telegram-text.ts';
 import {
   type ActionExecutionResult,
   type ActionProvider,
@@ -30,6 +30,8 @@ const WEBHOOK_TIMEOUT_MS = 10_000;
 
 /** Slack refuses longer ones, and empty ones too. */
 const MAX_SECTION_CHARS = 3000;
+/** Some signs grow on the way. */
+const SECTION_CHARS = 2500;
 const MAX_DESCRIPTION_CHARS = 500;
 /** Two such texts and a warning fit into a section. */
 const MAX_PROPOSED_CHARS = 1200;
@@ -78,7 +80,7 @@ export function buildSummaryBlocks(headline: string, bodyMarkdown: string): Loos
     { type: 'header', text: { type: 'plain_text', text: 'Launchmate Daily Report' } },
     section(`*${cutText(headline, MAX_SECTION_CHARS - 2)}*`),
     { type: 'divider' },
-    ...(bodyMarkdown.trim() ? [section(bodyMarkdown)] : []),
+    ...(bodyMarkdown.trim() ? splitForTelegram(bodyMarkdown, SECTION_CHARS).map(section) : []),
   ];
 }
 

@@ -19,7 +19,7 @@ import { RunLogger } from '../run-event-log.ts';
 import { DELIVERING } from '../task/hand-over.ts';
 import { withActionsThisRun } from './actions-this-run.ts';
 import { deliverBriefing } from './deliver.ts';
-import { sendEmailDigest, sendTelegramDigest } from './digest.ts';
+import { sendEmailDigest, sendPhoneDigest, sendSlackDigest, sendTelegramDigest } from './digest.ts';
 import { finishDelivery } from './finish-delivery.ts';
 
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
@@ -229,11 +229,11 @@ test('a delivery that its process cut off goes on where it hadn’t been', async
 });
 
 test('what a digest tells isn’t told again by a delivery that goes on', async () => {
-  const digests = ['telegram', 'email'];
+  const digests = ['telegram', 'email', 'slack', 'phone'];
   const { run, written } = await cutOff([], { digests, undelivered: 'a' });
   await finishDelivery({ runId: run.id, reportId: written.id });
-  expect([telegram.messages, resend.emails, phones.notices]).toEqual([[], [], []]);
-  expect(slack.messages).toHaveLength(1);
+  const told = [telegram.messages, resend.emails, slack.messages, phones.notices];
+  expect(told).toEqual([[], [], [], []]);
   const { data } = await client.from('cofounder_runs').select('metrics').single();
   expect(data).toEqual({ metrics: { digests } });
 });
@@ -241,15 +241,16 @@ test('what a digest tells isn’t told again by a delivery that goes on', async 
 test('one message tells of many apps, what is urgent first', async () => {
   await client.from('cofounder_preferences').insert({
     owner_email: ownerEmail,
-    enabled_integrations: ['email', 'telegram'],
+    enabled_integrations: ['email', 'telegram', 'slack'],
   });
   const runIds: string[] = [];
+  const digests = ['email', 'telegram', 'slack', 'phone'];
   for (const [app_id, headline, alerts] of [
     ['2', 'Downloads fell by 8%', []],
     ['1', 'A new version', [{ title: 'It crashes', detail: 'One in nine.', isUrgent: true }]],
   ] as const) {
     const of = { owner_email: ownerEmail, app_id };
-    const run = { ...of, status: 'completed', metrics: { digests: ['email', 'telegram'] } };
+    const run = { ...of, status: 'completed', metrics: { digests } };
     const { data } = await client.from('cofounder_runs').insert(run).select('id').single();
     runIds.push(data.id);
     const { data: written } = await client
@@ -268,16 +269,24 @@ test('one message tells of many apps, what is urgent first', async () => {
   }
   await sendEmailDigest({ ownerEmail, runIds });
   await sendTelegramDigest({ ownerEmail, runIds });
+  await sendSlackDigest({ ownerEmail, runIds });
+  await sendPhoneDigest({ ownerEmail, runIds });
   expect(resend.emails).toHaveLength(1);
   expect(resend.emails[0]?.subject).toBe('All apps — 1 urgent matter in 2 briefings');
   expect(telegram.messages).toHaveLength(1);
-  for (const text of [resend.emails[0]?.text ?? '', telegram.messages[0]?.text ?? '']) {
+  expect(slack.messages).toMatchObject([{ text: 'All apps: 1 urgent matter in 2 briefings' }]);
+  expect(phones.notices.map(({ title, body }) => `${title}: ${body}`)).toEqual([
+    'Your 2 briefings are ready: 1 urgent matter in 2 briefings',
+    '2 actions need your approval · All apps: Fix the alarm · Fix the alarm',
+  ]);
+  const posted = JSON.stringify(slack.messages[0]?.blocks).replaceAll('*', '');
+  for (const text of [resend.emails[0]?.text ?? '', telegram.messages[0]?.text ?? '', posted]) {
     expect(text).toMatch(
       /2 changes wait for you.*App 1: It crashes\. One in nine\..*App 1: A new version.*App 2: Downloads fell/s,
     );
   }
   const { data } = await client.from('cofounder_runs').select('metrics');
-  const metrics = { digests: ['email', 'telegram'], told: ['email', 'telegram'] };
+  const metrics = { digests, told: digests };
   expect(data).toEqual([{ metrics }, { metrics }]);
 });
 

@@ -1,18 +1,26 @@
 /** One message a channel about many apps, in place of a briefing each. */
 
 import { z } from 'zod';
+import type { ExternalAction } from '#common/action-schemas.ts';
+import { getActionTitle } from '#common/action-types.ts';
 import { counted } from '#common/counted.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
-import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
+import {
+  buildSummaryBlocks,
+  postViaBot,
+} from '../../../actions/executors/slack-webhook-notion/slack.ts';
 import type { RunMarks } from '../../../automation/runs-of-today.ts';
 import { PORTFOLIO } from '../../../messaging/brief-email-content.ts';
 import { deliverCofounderBriefingEmail } from '../../../messaging/brief-email-delivery.ts';
+import { pushActionsAwaitingApproval, pushBriefingsReady } from '../../../messaging/mobile-push.ts';
 import { deliverCofounderBriefing } from '../../../messaging/telegram-delivery.ts';
 import { ensureCofounderPreferences } from '../../../preferences/preferences.ts';
-import { loadIntegrations } from '../actor/integrations.ts';
+import { loadIntegrations, type OwnerIntegration } from '../actor/integrations.ts';
+import { resolveSlackChannelId } from './slack.ts';
 
 const Digest = z.object({ ownerEmail: z.string(), runIds: z.array(z.uuid()) });
 
@@ -29,7 +37,7 @@ export const sendEmailDigest = digestBy('email', (message) =>
   }),
 );
 
-export const sendTelegramDigest = digestBy('telegram', ({ headline, ...message }, config) =>
+export const sendTelegramDigest = digestBy('telegram', ({ headline, ...message }, { config }) =>
   deliverCofounderBriefing({
     ...message,
     chatId: trimmedText(config.chatId) ?? '',
@@ -39,9 +47,34 @@ export const sendTelegramDigest = digestBy('telegram', ({ headline, ...message }
   }),
 );
 
+export const sendSlackDigest = digestBy(
+  'slack',
+  async ({ ownerEmail, headline, briefingMarkdown }, integration) => {
+    const channelId = await resolveSlackChannelId(ownerEmail, integration);
+    if (!channelId) return { ok: false, error: 'No channel is chosen yet.' };
+    const text = `${ALL_APPS}: ${headline}`;
+    const blocks = buildSummaryBlocks(text, briefingMarkdown.replaceAll('**', '*'));
+    const { botToken } = integration.credentials;
+    const posted = await postViaBot(String(botToken), channelId, { text, blocks });
+    return posted.success ? { ok: true } : { ok: false, error: posted.error };
+  },
+);
+
+export async function sendPhoneDigest(payload: JobPayload): Promise<void> {
+  const { ownerEmail, runIds } = Digest.parse(payload);
+  const briefings = await loadBriefings(ownerEmail, runIds);
+  const actions = briefings.flatMap(({ waiting }) => waiting);
+  await pushBriefingsReady(ownerEmail, briefings.length, digestOf(briefings).headline);
+  await pushActionsAwaitingApproval({ ownerEmail, appName: ALL_APPS, actions });
+  await noteTold(runIds, 'phone');
+}
+
 function digestBy(
   channel: string,
-  send: (message: Message, config: LooseRecord) => Promise<{ ok: boolean; error?: string }>,
+  send: (
+    message: Message,
+    integration: OwnerIntegration,
+  ) => Promise<{ ok: boolean; error?: string }>,
 ) {
   return async (payload: JobPayload): Promise<void> => {
     const { ownerEmail, runIds } = Digest.parse(payload);
@@ -50,14 +83,18 @@ function digestBy(
     const integration = integrations.find(({ provider }) => provider === channel);
     if (integration?.enabled) {
       const briefings = await loadBriefings(ownerEmail, runIds);
-      const sent = await send({ ownerEmail, ...digestOf(briefings) }, integration.config);
+      const sent = await send({ ownerEmail, ...digestOf(briefings) }, integration);
       if (!sent.ok) throw new Error(sent.error);
     }
     await noteTold(runIds, channel);
   };
 }
 
-type Told = Pick<DailyReport, 'headline' | 'alerts'> & { appName: string; waiting: number };
+type Told = Pick<DailyReport, 'headline' | 'alerts'> & {
+  appName: string;
+  /** For the owner. */
+  waiting: { id: string; title: string }[];
+};
 
 /** What is urgent stands first, then each app in a line. */
 export function digestOf(briefings: readonly Told[]): Omit<Message, 'ownerEmail'> {
@@ -71,7 +108,7 @@ export function digestOf(briefings: readonly Told[]): Omit<Message, 'ownerEmail'
     .map(({ appName, headline }) =>
       headline.startsWith(appName) ? `• ${headline}` : `• **${appName}:** ${headline}`,
     );
-  const waiting = briefings.reduce((sum, briefing) => sum + briefing.waiting, 0);
+  const waiting = briefings.flatMap((briefing) => briefing.waiting).length;
   const blocks = [
     waiting > 0 && `${counted(waiting, 'change')} ${waiting === 1 ? 'waits' : 'wait'} for you.`,
     urgent.length > 0 && ['**🚨 First of all**', ...urgent].join('\n'),
@@ -106,17 +143,20 @@ async function loadBriefings(ownerEmail: string, runIds: readonly string[]): Pro
   const newest = [...new Map(reports.map((report) => [report.app_id, report])).values()];
   const { data: actions } = await supabase
     .from('cofounder_actions')
-    .select('report_id')
+    .select('id, report_id, payload')
     .eq('status', 'proposed')
     .in(
       'report_id',
       newest.map(({ id }) => id),
-    );
+    )
+    .overrideTypes<{ payload: ExternalAction }>();
   return newest.map(({ id, app_id: appId, report: { headline, alerts } }) => ({
     appName: findOwnerApp(apps, appId ?? '')?.app_name ?? `App ${appId}`,
     headline,
     alerts,
-    waiting: actions.filter(({ report_id: reportId }) => reportId === id).length,
+    waiting: actions
+      .filter(({ report_id: reportId }) => reportId === id)
+      .map((action) => ({ id: action.id, title: getActionTitle(action.payload) })),
   }));
 }
 

@@ -63,7 +63,7 @@ export const sendToSlack: Channel = async (briefing, integration) => {
 };
 
 /** Without one in the settings it is where the owner last talked with the bot, from then on. */
-async function resolveSlackChannelId(
+export async function resolveSlackChannelId(
   ownerEmail: string,
   { config, credentials }: OwnerIntegration,
 ): Promise<string | null> {

@@ -97,10 +97,9 @@ export async function tellOwner(
       const briefingMarkdown = withDeliveryFailures(report.briefingMarkdown ?? '', failures);
       await storeReport(reportId, { ...report, briefingMarkdown });
     }
-    if (tried.includes(PHONE)) return delivered;
+    if (tried.includes(PHONE) || digests.includes(PHONE)) return delivered;
     await logger.info('The briefing is ready', { metadata: { channel: PHONE } });
-    // With both left out, the owner gets all apps in one digest.
-    if (digests.length < 2) await pushBriefingReady({ ...context, headline: report.headline });
+    await pushBriefingReady({ ...context, headline: report.headline });
     const waiting = briefing.actions.map(({ id, action }) => ({
       id,
       title: getActionTitle(action),

@@ -23,6 +23,8 @@ export const RunForAppPayload = z.object({
   /** A digest tells of the app there. */
   suppressTelegramPerApp: z.boolean().default(false),
   suppressEmailPerApp: z.boolean().default(false),
+  suppressSlackPerApp: z.boolean().default(false),
+  suppressPhonePerApp: z.boolean().default(false),
   /** An operator's trial, which the owner never hears of. */
   internal: z.boolean().default(false),
   /** Of internal runs alone. */

@@ -8,9 +8,11 @@ import { LlmProviderError } from '../../../models/provider-failures.ts';
 import { UnusableAnswers } from '../../../models/unusable-answer.ts';
 import type { RunForApp } from './payload.ts';
 
-export const digestsOf = ({ suppressTelegramPerApp, suppressEmailPerApp }: RunForApp): string[] => [
-  ...(suppressTelegramPerApp ? ['telegram'] : []),
-  ...(suppressEmailPerApp ? ['email'] : []),
+export const digestsOf = (order: RunForApp): string[] => [
+  ...(order.suppressTelegramPerApp ? ['telegram'] : []),
+  ...(order.suppressEmailPerApp ? ['email'] : []),
+  ...(order.suppressSlackPerApp ? ['slack'] : []),
+  ...(order.suppressPhonePerApp ? ['phone'] : []),
 ];
 
 function marksOf(order: RunForApp): RunMarks {

@@ -5,6 +5,7 @@ import { useProductApps } from '#renderer/data/user-apps.ts';
 import { ConversationScroller } from '#renderer/ui/chat/conversation-scroller.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { EmptyState, getErrorMessage } from '#renderer/ui/states.tsx';
+import { useChosenApp } from '../../chosen-app.ts';
 import { needsModelKey, useAskCofounder } from '../../data/chat.ts';
 import { QuestionBox } from '../../overview/composer.tsx';
 import { seenTurnId, type Turn } from '../../overview/conversation.ts';
@@ -17,10 +18,9 @@ export function AgentChat({ agentId }: { agentId: string }) {
   const agent = findAgent(agentId);
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
-  const [picked, setPicked] = useState<string | null>(null);
-  const appId = picked ?? (apps[0] ? String(apps[0].app_id) : null);
+  const [appId, setAppId] = useChosenApp(apps);
   usePageHeaderExtension({
-    extraActions: <AppPicker apps={apps} value={appId} onChange={setPicked} />,
+    extraActions: <AppPicker apps={apps} value={appId} onChange={setAppId} />,
   });
   const [turns, setTurns] = useState<readonly Turn[]>([]);
   const [input, setInput] = useState('');

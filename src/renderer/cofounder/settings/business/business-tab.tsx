@@ -1,6 +1,5 @@
 /** What the owner says about the company and each app: the facts that every answer rests on. */
 
-import { useState } from 'react';
 import type { AppProfile } from '#common/company-profile.ts';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
@@ -11,6 +10,7 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { KnowledgePatchReview } from '../../briefings/knowledge-patch-review.tsx';
+import { useChosenApp } from '../../chosen-app.ts';
 import {
   useCompanyProfile,
   useConfirmCompanyProfile,
@@ -45,8 +45,7 @@ export function BusinessTab() {
   const { hasPage } = useCofounderNav();
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
-  const [chosen, setChosen] = useState<string | null>(null);
-  const appId = chosen ?? (apps[0] ? String(apps[0].app_id) : null);
+  const [appId, setAppId] = useChosenApp(apps);
   const profiles = useCompanyProfile();
   const extraction = useExtractCompanyProfile();
   const updateCompany = useUpdateCompanyProfile();
@@ -88,7 +87,7 @@ export function BusinessTab() {
                 id={appId}
                 title="App"
                 description="What holds for this app alone."
-                action={<AppPicker apps={apps} value={appId} onChange={setChosen} />}
+                action={<AppPicker apps={apps} value={appId} onChange={setAppId} />}
                 fields={APP_FORM}
                 profile={appProfiles.find((one) => one.appId === appId) ?? null}
                 save={(changes) => updateApp.mutateAsync({ ...changes, appId })}
