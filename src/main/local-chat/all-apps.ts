@@ -1,6 +1,6 @@
 /** What all of the owner's apps brought together, one row for each app and store. */
 
-import type { DayWindow } from '#common/days.ts';
+import { addDays, type DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import {
   coverageInWords,
@@ -73,6 +73,17 @@ function readCommonDays(period: PeriodQuery): AppFigures[] {
   return to === newest || !to ? figures : readAppFigures(apps, { ...period, to });
 }
 
+/** Figures that ended longer ago are those of an app that isn't sold any more. */
+const MISSED_DAYS = 30;
+
+/** What the sum lacks: apps whose figures end before these days. */
+function missingFrom(figures: readonly AppFigures[], { from }: DayWindow): string[] {
+  const others = listStoreApps().filter((app) => !figures.some(({ name }) => name === app.name));
+  return readAppFigures(others, {}).flatMap(({ name, downloads: { to } }) =>
+    to < from && to >= addDays(from, -MISSED_DAYS) ? `${name}, whose figures end on ${to}` : [],
+  );
+}
+
 /** Null while nobody has told of these days. */
 export function describeAllApps(period: PeriodQuery): string | null {
   const figures = readCommonDays(period);
@@ -89,6 +100,7 @@ export function describeAllApps(period: PeriodQuery): string | null {
         `| ${name} | ${figureText(downloads, days)} | ${proceeds ? figureText(proceeds, days, dollars) : 'n/a'} |`,
     );
   const total = compactNumber(sumOf(figures.map(({ downloads }) => downloads.value ?? 0)));
+  const missing = missingFrom(figures, days);
   const isWhole = figures.every(({ downloads }) => coverageInWords(downloads) === null);
   return paragraphs(
     `#### All apps (${days.from} – ${days.to})`,
@@ -100,6 +112,7 @@ export function describeAllApps(period: PeriodQuery): string | null {
         ? [`| **All** | **${total}**${isWhole ? '' : ' (without the missing days)'} | |`]
         : []),
     ].join('\n'),
+    missing.length > 0 && `_Without ${missing.join('; ')}._`,
     isOfNewestDays(period) && oldFiguresNote(days.to, false),
   );
 }

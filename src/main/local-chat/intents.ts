@@ -20,7 +20,7 @@ const FILLERS = [
 const MEASURES = [
   'downloads?|installs?|impressions?|page|views?|conversions?|rate|proceeds|store|analytics|metrics?|performance|summary|summarize|overview|report',
   'indirme\\w*|kurulum\\w*|goruntulenme\\w*|gosterim\\w*|sayfa|analitik\\w*|metrik\\w*|donusum\\w*|ozet\\w*|genel|bak\\w*',
-  'revenue|earn|earned|earnings|make|made|mrr|arr|churn|subscri\\w*|subs|paying|trials?|started|start|active',
+  'revenue|earn|earned|earnings|make|made|money|mrr|arr|churn|subscri\\w*|subs|paying|trials?|started|start|active',
   'gelir\\w*|kazan[cd]\\w*|abone\\w*|deneme\\w*',
   'ads?|campaigns?|spend|spent|cost|taps?|roas|asa|reklam\\w*|kampanya\\w*|harcama\\w*',
   'meta|facebook|instagram|fb|tik|tok|tiktok',
@@ -82,10 +82,13 @@ export const isAdsToolIntent = (text: string) => PAID.test(text) || /\b(taps?|as
 export const isReviewsToolIntent = (text: string) =>
   /\b(reviews?|ratings?|stars|yorum\w*|puan\w*|yildiz\w*|degerlendirme\w*)\b/.test(text);
 
+/** "How much did I make?" */
+export const isEarningsIntent = (text: string) =>
+  /\b(revenue\w*|earn\w*|gelir\w*|kazan[cd]\w*)\b|\bhow much\b.*\bma[dk]e\b/.test(text);
+
 export const isRevenueToolIntent = (text: string) =>
-  /\b(revenue\w*|earn\w*|subscri\w*|subs|trials?|mrr|arr|churn|deneme\w*|gelir\w*|kazan[cd]\w*|abone\w*|monetiz\w*)\b/.test(
-    text,
-  );
+  isEarningsIntent(text) ||
+  /\b(subscri\w*|subs|trials?|mrr|arr|churn|deneme\w*|abone\w*|monetiz\w*)\b/.test(text);
 
 const KEYWORD_PHRASES = [
   'keyword db',

@@ -94,6 +94,19 @@ test.each([
   for (const text of unsaid) expect(answer).not.toContain(text);
 });
 
+test('whoever asks what they made reads first what came in, and what the stores leave', () => {
+  const chartSeries = { proceeds: [{ metricDate: '2026-01-02', value: 850 }] };
+  const totals = { revenue: 1000, rows: 1, segments: 0 };
+  const found = { ...both, revenueCat: revenueCat({ totals, chartSeries }) };
+  const answer = formatRevenueToolAnswer('How much did I make last month?', 'Tidewatch', found);
+  expect(
+    answer
+      .split('\n')
+      .filter((line) => line.startsWith('| '))
+      .slice(2, 4),
+  ).toEqual(['| Revenue | USD 1K |', '| What the stores leave of it | USD 850 |']);
+});
+
 test('paying subscribers count by country, or every customer where nobody pays', () => {
   const trials = [payment('de', 'x', { type: 'trial' }), payment('fr', 'y', { expiresAt: 1 })];
   const customers = [

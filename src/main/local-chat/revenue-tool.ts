@@ -21,6 +21,7 @@ import {
 } from './figures.ts';
 import {
   isCountryBreakdownIntent,
+  isEarningsIntent,
   isLocalOverviewIntent,
   isSubscriberCountIntent,
   prefersTurkish,
@@ -228,14 +229,24 @@ export function formatRevenueToolAnswer(
     );
   }
 
-  function revenueCatPart({ totals, currency, from, to }: RevenueCatRevenuePayload): string {
+  function revenueCatPart(payload: RevenueCatRevenuePayload): string {
+    const { totals, currency, from, to, chartSeries } = payload;
     const trials = activeTrials(found);
+    const proceeds = chartSeries?.proceeds ?? [];
     const rows: Row[] = [
       [
         inLanguage('Revenue', 'Gelir'),
         // Of days that no sync has told of, nothing is known.
         totals.rows > 0 ? amountIn(currency, totals.revenue) : 'n/a',
       ],
+      ...(proceeds.length > 0
+        ? [
+            [
+              inLanguage('What the stores leave of it', 'Mağazaların bıraktığı'),
+              amountIn(currency, sumOf(proceeds.map(({ value }) => value))),
+            ] as const,
+          ]
+        : []),
       ...(trials === null
         ? []
         : [[inLanguage('Active trials', 'Aktif deneme'), compactNumber(trials)] as const]),
@@ -244,9 +255,12 @@ export function formatRevenueToolAnswer(
     return paragraphs(`#### RevenueCat (${from} – ${to})`, markdownMetricTable(rows, isTurkish));
   }
 
+  const revenuePart = revenueCat && !isCount && !isByCountry && revenueCatPart(revenueCat);
+  const isOfEarnings = isEarningsIntent(text);
   const hasNoRevenue = revenueCat !== null && revenueCat.totals.revenue <= 0;
   return paragraphs(
     headline(),
+    isOfEarnings && revenuePart,
     subscriptions && subscriptionTable(subscriptions),
     subscriptions &&
       paying === 0 &&
@@ -257,7 +271,7 @@ export function formatRevenueToolAnswer(
         '_Churn ve trial dönüşümü henüz anlamlı değil — önce abone tabanı oluşmalı._',
       ),
     isByCountry && countryPart(),
-    revenueCat && !isCount && !isByCountry && revenueCatPart(revenueCat),
+    !isOfEarnings && revenuePart,
     isCount &&
       subscriptions &&
       paying > 0 &&
