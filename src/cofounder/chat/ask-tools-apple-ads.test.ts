@@ -129,9 +129,9 @@ test('the block of a prompt names the ids that actions take, in the money of the
   expect(formatAppleAdsSummary(summary)).toBe(
     [
       `## Apple Search Ads (paid acquisition, 30d: ${isoDaysAgo(30)} to ${isoDaysAgo(1)})`,
-      'Totals (30d): spend EUR 20 | installs 5 | avg CPI EUR 4.00 | 7d spend EUR 12.5 vs prior 7d EUR 7.5 (+67%)',
+      'Totals (30d): spend EUR 20.00 | installs 5 | avg CPI EUR 4.00 | 7d spend EUR 12.50 vs prior 7d EUR 7.50 (+67%)',
       'Campaigns (by spend):',
-      '- Brand (campaignId 1) [PAUSED]: EUR 20 → 5 installs (CPI EUR 4.00, CVR 5%)',
+      '- Brand (campaignId 1) [PAUSED]: EUR 20.00 → 5 installs (CPI EUR 4.00, CVR 5%)',
       'Wasteful search terms (spend, 0 installs — negative-keyword candidates):',
       '- "free" [US] EUR 10.00 (0 taps) · Brand',
     ].join('\n'),

@@ -2,7 +2,7 @@
 
 import { allRows } from '#common/all-rows.ts';
 import { type DayWindow, daysBetween } from '#common/days.ts';
-import { grouped, sumOf } from '#common/figures.ts';
+import { grouped, moneyText, sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { daysBefore, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -167,10 +167,7 @@ export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string |
   if (!summary) return null;
   const { from, to, windowDays, currency, spend7d, spendPrior7d, campaigns, wastefulTerms } =
     summary;
-  const sign = currency === 'USD' ? '$' : `${currency} `;
-  const money = (amount: number) => `${sign}${grouped(amount)}`;
-  const cents = (amount: number | null) =>
-    amount === null ? 'n/a' : `${sign}${amount.toFixed(2)}`;
+  const money = (amount: number | null) => (amount === null ? 'n/a' : moneyText(amount, currency));
   const change = Math.round((per(spend7d - spendPrior7d, spendPrior7d) ?? 0) * 100);
   const pacing =
     spendPrior7d > 0
@@ -178,19 +175,19 @@ export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string |
       : '';
   return [
     `## Apple Search Ads (paid acquisition, ${windowDays}d: ${from} to ${to})`,
-    `Totals (${windowDays}d): spend ${money(summary.totalSpend)} | installs ${grouped(summary.totalInstalls)} | avg CPI ${cents(summary.avgCpi)}${pacing}`,
+    `Totals (${windowDays}d): spend ${money(summary.totalSpend)} | installs ${grouped(summary.totalInstalls)} | avg CPI ${money(summary.avgCpi)}${pacing}`,
     ...(campaigns.length > 0 ? ['Campaigns (by spend):'] : []),
     // Actions take a campaign's id.
     ...campaigns.map(
       ({ name, campaignId, status, spend, installs, cpi, cvrPct }) =>
-        `- ${name} (campaignId ${campaignId}) [${status ?? '?'}]: ${money(spend)} → ${grouped(installs)} installs (CPI ${cents(cpi)}, CVR ${cvrPct === null ? 'n/a' : `${cvrPct}%`})`,
+        `- ${name} (campaignId ${campaignId}) [${status ?? '?'}]: ${money(spend)} → ${grouped(installs)} installs (CPI ${money(cpi)}, CVR ${cvrPct === null ? 'n/a' : `${cvrPct}%`})`,
     ),
     ...(wastefulTerms.length > 0
       ? ['Wasteful search terms (spend, 0 installs — negative-keyword candidates):']
       : []),
     ...wastefulTerms.map(
       ({ searchTerm, country, spend, taps, campaignName }) =>
-        `- "${searchTerm}"${country && ` [${country}]`} ${cents(spend)} (${taps} taps)${campaignName ? ` · ${campaignName}` : ''}`,
+        `- "${searchTerm}"${country && ` [${country}]`} ${money(spend)} (${taps} taps)${campaignName ? ` · ${campaignName}` : ''}`,
     ),
   ].join('\n');
 }

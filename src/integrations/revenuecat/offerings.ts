@@ -1,5 +1,6 @@
 /** What customers are offered, and the experiments with it. */
 
+import { moneyText } from '#common/figures.ts';
 import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { projectPath, rcFetch, readPages } from './client.ts';
 import { embeddedPackages } from './plan-catalog.ts';
@@ -65,9 +66,7 @@ export async function getExperimentResults(
     return { name: String(name ?? label ?? id ?? 'variant'), revenue: parseNumber(revenue) };
   });
   const parts = variants.map(({ name, revenue }) =>
-    revenue === null
-      ? name
-      : `${name}: $${revenue.toLocaleString('en', { maximumFractionDigits: 2 })}`,
+    revenue === null ? name : `${name}: ${moneyText(revenue)}`,
   );
   const most = Math.max(...variants.map(({ revenue }) => revenue ?? Number.NEGATIVE_INFINITY));
   return {

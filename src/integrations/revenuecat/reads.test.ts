@@ -128,7 +128,7 @@ test('the catalogue lists each way to buy something once', async () => {
   expect(await getExperimentResults(key, projectId, experiment?.id ?? '')).toMatchObject({
     status: 'running',
     leadingVariant: 'Spring',
-    summary: 'Standard: $1,204.5 · Spring: $1,377.25',
+    summary: 'Standard: $1,204.50 · Spring: $1,377.25',
   });
 });
 

@@ -1,7 +1,7 @@
 /** How a product's subscriptions fare, as a block of the agent's context and for its sums. */
 
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
-import { sumOf, sumOfKnown } from '#common/figures.ts';
+import { moneyText, sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { commonDays, figureOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -418,21 +418,21 @@ export function formatRevenueCatSummary(summary: RevenueCatSummary | null): stri
       ? []
       : [
           'AUTHORITATIVE total revenue for THIS product. Never reuse for a sibling/other app:',
-          `- Revenue 7d (this product, all stores incl. web): $${amount(revenue7d)}${change}, ${week?.from} to ${week?.to}`,
+          `- Revenue 7d (this product, all stores incl. web): ${moneyText(revenue7d)}${change}, ${week?.from} to ${week?.to}`,
           ...(revenue30d === null
             ? []
             : [
-                `- Revenue 30d (all stores incl. web): $${amount(revenue30d)}, ${month?.from} to ${month?.to}`,
+                `- Revenue 30d (all stores incl. web): ${moneyText(revenue30d)}, ${month?.from} to ${month?.to}`,
               ]),
           ...(proceeds30d === null
             ? []
-            : [`- Proceeds 30d (what the stores leave of it): $${amount(proceeds30d)}`]),
+            : [`- Proceeds 30d (what the stores leave of it): ${moneyText(proceeds30d)}`]),
           '- The App Store\'s own "sales revenue" covers the App Store alone. Where it is lower, the rest came from the web and Google Play: no error in the data.',
           '',
         ]),
     ...metrics.map(({ name, value, unit, period }) => {
-      const sign = unit === '$' || unit === 'USD' ? '$' : '';
-      return `- ${name}: ${sign}${amount(value)}${period ? ` (${period})` : ''}`;
+      const isMoney = unit === '$' || unit === 'USD';
+      return `- ${name}: ${isMoney ? moneyText(value) : amount(value)}${period ? ` (${period})` : ''}`;
     }),
     ...(trialConversionPct === null ? [] : [`- Trial→paid conversion: ${trialConversionPct}%`]),
     ...(offerings.length > 0 ? ['', '### Offerings (monetization write surface)'] : []),

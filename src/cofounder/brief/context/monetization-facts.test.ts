@@ -82,7 +82,7 @@ test('App Store figures alone are called what they are', () => {
   expect(sectionOf({ subscriptionMetrics, ascMetrics, pricing })).toEqual([
     expect.stringContaining('Monetization'),
     'ASC subscription metrics (paying subscribers — use these for "subs" / MRR):',
-    'Latest (2026-07-10): MRR $1,240.5 (-12.5% vs 30d ago) | Paying subs 1,300 | ARPU $0.95',
+    'Latest (2026-07-10): MRR $1,240.50 (-12.5% vs 30d ago) | Paying subs 1,300 | ARPU $0.95',
     'Churn: 26.0% a month | latest day 1.23% | average day 1.00%',
     '30d trials: 8 starts, 2 conversions (25.0%)',
     expect.stringContaining('trial_starts=0 does NOT mean'),
@@ -141,8 +141,8 @@ test('paywalls tell of themselves, not of the whole app', () => {
   const summary = summarizeStatistics(paywalls);
   expect(formatSuperwallSummary(summary).split('\n').slice(1)).toEqual([
     'Application 5 · last 30 days',
-    '- Net/gross proceeds: $900',
-    '- MRR: $120',
+    '- Net/gross proceeds: $900.00',
+    '- MRR: $120.00',
   ]);
   expect(buildMonetizationFacts({ superwall: summary }).revenueSource).toBe('superwall');
   const sales = { ...ascMetrics, revenue30d: 1000 } as MonetizationInput['ascMetrics'];

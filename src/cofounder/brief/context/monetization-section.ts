@@ -1,7 +1,7 @@
 /** What a briefing's model reads about the app's money, and how it may speak of it. */
 
 import { monthlyChurnPct } from '#common/churn.ts';
-import { grouped } from '#common/figures.ts';
+import { grouped, moneyText } from '#common/figures.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
 import type {
   AscMetricsSummary,
@@ -72,7 +72,7 @@ function subscriptionLines(
   // Whoever pays pays something: no day had exchange rates.
   const isPriced = metrics.mrrUsd > 0 || metrics.payingSubscribers === 0;
   const mrr = isPriced
-    ? `MRR $${grouped(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago)`
+    ? `MRR ${moneyText(metrics.mrrUsd)} (${mrrChange} vs ${windowDays}d ago)`
     : 'MRR unknown';
   const { trialStarts, trialConversions, trialConversionPct } = totals30d;
   const trialRate = trialConversionPct === null ? 'N/A' : percent(trialConversionPct, 1);

@@ -1,6 +1,6 @@
 /** What an app's paywalls earn, as Superwall tells it. */
 
-import { grouped, sumOf } from '#common/figures.ts';
+import { grouped, moneyText, sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
 import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
@@ -80,17 +80,16 @@ export function summarizeStatistics({
 export function formatSuperwallSummary(summary: SuperwallSummary | null): string {
   if (!summary) return '';
   const { applicationId, datePreset, metrics, mrr, proceeds } = summary;
-  const money = (amount: number) => `$${grouped(rounded(amount, 2))}`;
   const others = metrics
     .filter(({ key, type }) => ![...MRR, ...PROCEEDS].includes(key) && type !== 'error')
     .slice(0, MAX_OTHERS)
     .map(({ name, type, value }) => {
-      const isMoney = type === 'currency' && typeof value === 'number';
-      return `- ${name}: ${isMoney ? money(value) : value}`;
+      const text = type === 'currency' ? moneyText : (count: number) => grouped(rounded(count, 2));
+      return `- ${name}: ${typeof value === 'number' ? text(value) : value}`;
     });
   const lines = [
-    ...(proceeds === null ? [] : [`- Net/gross proceeds: ${money(proceeds)}`]),
-    ...(mrr === null ? [] : [`- MRR: ${money(mrr)}`]),
+    ...(proceeds === null ? [] : [`- Net/gross proceeds: ${moneyText(proceeds)}`]),
+    ...(mrr === null ? [] : [`- MRR: ${moneyText(mrr)}`]),
     ...others,
   ];
   if (lines.length === 0) return '';

@@ -1,7 +1,7 @@
 /** What a model reads of an app's countries and languages, and of the store texts that aren't published. */
 
 import type { TableRow } from '#common/database.ts';
-import { grouped } from '#common/figures.ts';
+import { grouped, moneyText } from '#common/figures.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
 import type { PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import { getWebSupabase } from '#server/web-database.ts';
@@ -146,7 +146,7 @@ function formatCountrySales({ platform, salesByCountry: sales }: LocalizationSig
     'Referrer, creator, and which video are not in this report. Use the ASC Analytics traffic-source line for browse vs search, and do not create a task to fetch a referrer.',
     ...sales.map(
       ({ country, downloads, downloadsShare, revenue }) =>
-        `  • ${country} — ${grouped(downloads)} downloads (${percent(downloadsShare)}), $${grouped(revenue)}`,
+        `  • ${country} — ${grouped(downloads)} downloads (${percent(downloadsShare)}), ${moneyText(revenue)}`,
     ),
   ];
 }
@@ -171,7 +171,7 @@ function formatLanguages(signal: LocalizationSignal): string[] {
     lines.push('', 'Lagging localized markets (low conversion-to-revenue):');
   }
   for (const { country, downloadsShare, revenue30d } of lagging) {
-    lines.push(`  • ${country} — ${percent(downloadsShare)} share, $${revenue30d}/30d`);
+    lines.push(`  • ${country} — ${percent(downloadsShare)} share, ${moneyText(revenue30d)}/30d`);
   }
   return lines;
 }
