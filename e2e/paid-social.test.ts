@@ -67,8 +67,6 @@ test('a budget of 5,000 yen reads ¥5,000 where it is approved, and arrives as 5
   await button('Settings').click();
   await button('Ads integrations').click();
   await instance.page.getByLabel('Lantern Row Japan').check();
-  await button('Save selection').click();
-  await button('Save selection').waitFor({ state: 'detached' });
   await button('Back').click();
   await button('Launchmate').click();
   await button('Chat', main().getByRole('navigation', { name: 'Co-founder' })).click();

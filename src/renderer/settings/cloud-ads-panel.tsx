@@ -1,7 +1,7 @@
 /** Where Meta and TikTok are connected: in the browser, or with a token where no hosted service is. */
 
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { trimmedText } from '#common/loose-values.ts';
@@ -28,13 +28,14 @@ import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, LoadingState } from '#renderer/ui/states.tsx';
+import { FirstSync } from './connections/first-sync.tsx';
 
-type PanelProps = {
+type PanelProps = Omit<ComponentProps<typeof FirstSync>, 'provider'> & {
   /** Reads the overview again, which lists the connections. */
   onChanged: () => Promise<void>;
 };
 
-export function CloudAdsIntegrationsPanel({ onChanged }: PanelProps) {
+export function CloudAdsIntegrationsPanel(panel: PanelProps) {
   return (
     <>
       <p className="max-w-prose text-muted">
@@ -48,7 +49,7 @@ export function CloudAdsIntegrationsPanel({ onChanged }: PanelProps) {
           icon={<Meta className="mt-0.5 size-5 shrink-0" />}
           tokenHint="Made for a system user in Meta’s Business settings, with the permission ads_read; ads_management lets the co-founder change campaigns."
           inBrowser="Opens your browser to authorize Meta. Return to Orvanta Desktop when finished — we'll detect the connection automatically."
-          onChanged={onChanged}
+          {...panel}
         >
           {(status, change, buttons) => (
             <MetaAccounts status={status} change={change} buttons={buttons} />
@@ -59,7 +60,7 @@ export function CloudAdsIntegrationsPanel({ onChanged }: PanelProps) {
           icon={<TikTok className="mt-0.5 size-5 shrink-0" />}
           tokenHint="The long-term access token of your app in the TikTok API for Business portal."
           inBrowser="Opens your browser to authorize TikTok For Business. Return to Orvanta Desktop when finished — we'll detect the connection automatically."
-          onChanged={onChanged}
+          {...panel}
         >
           {(status, change, buttons) => (
             <TikTokAdvertiser status={status} change={change} buttons={buttons} />
@@ -83,7 +84,7 @@ type NetworkPanelProps<Network extends AdNetwork> = PanelProps & {
 };
 
 function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Network>) {
-  const { network, icon, tokenHint, inBrowser, onChanged, children } = props;
+  const { network, icon, tokenHint, inBrowser, onChanged, onSync, onOpenFigures, children } = props;
   const name = providerLabel(network);
   const query = useAdsConnectStatus(network);
   const change = useConnectionChange(onChanged, `Failed to change the ${name} connection`);
@@ -129,7 +130,10 @@ function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Networ
         >
           {(status) =>
             status.connected && !isReplacing ? (
-              children(status as Connected<Network>, change, buttons)
+              <>
+                {children(status as Connected<Network>, change, buttons)}
+                <FirstSync provider={network} {...{ onSync, onOpenFigures }} />
+              </>
             ) : (
               <ConnectForm
                 network={network}
@@ -147,10 +151,11 @@ function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Networ
   );
 }
 
-/** Runs one change at a time, and then has everything read again that stands on the connection. */
+/** Runs one change after the other, and has everything read again that stands on the connection. */
 function useConnectionChange(onChanged: PanelProps['onChanged'], failure: string) {
   const queryClient = useQueryClient();
   const change = useMutation({
+    scope: { id: failure },
     mutationFn: async ({ run }: { what: string; run: () => Promise<unknown> }) => {
       await run();
       await reloadAds(queryClient);
@@ -158,8 +163,7 @@ function useConnectionChange(onChanged: PanelProps['onChanged'], failure: string
     },
   });
   return {
-    start: (what: string, run: () => Promise<unknown>) =>
-      !change.isPending && change.mutate({ what, run }),
+    start: (what: string, run: () => Promise<unknown>) => change.mutate({ what, run }),
     running: change.isPending ? change.variables.what : null,
     failure: <Failure error={change.error} otherwise={failure} />,
   };
@@ -312,23 +316,27 @@ type MetaAccountsProps = { status: Connected<'meta_ads'>; change: Change; button
 
 function MetaAccounts({ status, change, buttons }: MetaAccountsProps) {
   const query = useMetaAdAccounts();
-  const chosen = status.selectedAdAccounts.map(({ id }) => id);
-  /** Null until something is ticked. */
+  /** Null until something is ticked, and where that is refused. */
   const [edited, setEdited] = useState<readonly string[] | null>(null);
-  const ticked = edited ?? chosen;
-  const isChanged =
-    edited !== null && new Set(edited).symmetricDifference(new Set(chosen)).size > 0;
-  const toggle = (id: string) =>
-    setEdited(ticked.includes(id) ? ticked.filter((one) => one !== id) : [...ticked, id]);
-  const save = async () => {
-    const [first] = ticked;
+  const ticked = edited ?? status.selectedAdAccounts.map(({ id }) => id);
+  const toggle = (id: string) => {
+    const next = ticked.includes(id) ? ticked.filter((one) => one !== id) : [...ticked, id];
+    setEdited(next);
+    change.start('accounts', () =>
+      save(next).catch((error) => {
+        setEdited(null);
+        throw error;
+      }),
+    );
+  };
+  const save = async (accounts: readonly string[]) => {
+    const [first] = accounts;
     if (!first) throw new Error('Select at least one Meta ad account.');
     const known = status.defaultAdAccountId;
     await callApi(metaAdsRoutes.selectAdAccounts, {
-      adAccountIds: ticked,
-      preferredDefaultId: known && ticked.includes(known) ? known : first,
+      adAccountIds: accounts,
+      preferredDefaultId: known && accounts.includes(known) ? known : first,
     });
-    setEdited(null);
   };
   return (
     <>
@@ -358,12 +366,7 @@ function MetaAccounts({ status, change, buttons }: MetaAccountsProps) {
         )}
       </QueryView>
       {change.failure}
-      <div className="flex gap-2">
-        {isChanged && (
-          <ChangeButton change={change} what="Save selection" busy="Saving…" run={save} />
-        )}
-        {buttons}
-      </div>
+      <div className="flex gap-2">{buttons}</div>
     </>
   );
 }

@@ -136,7 +136,13 @@ export const settingsGroups: readonly SettingsGroup[] = [
         label: 'Ads integrations',
         icon: Megaphone,
         search: 'meta facebook instagram tiktok token advertiser ad accounts oauth connect',
-        panel: ({ shell }) => <CloudAdsIntegrationsPanel onChanged={shell.refresh} />,
+        panel: ({ shell }) => (
+          <CloudAdsIntegrationsPanel
+            onChanged={shell.refresh}
+            onSync={shell.runLocalSync}
+            onOpenFigures={shell.openDataset}
+          />
+        ),
       },
       {
         id: 'sync',
