@@ -23,7 +23,7 @@ const INDEXED_AFTER_DAYS = 6;
 /** Less is what answers differ by from day to day. */
 const MOVED_BY_PCT = 5;
 
-/** Null for an intent or an app that the owner doesn't have. */
+/** None before anybody was asked; null for an intent or an app that the owner doesn't have. */
 export async function generateFixes(
   app: AppInCountry,
   intentId: string,
@@ -33,11 +33,12 @@ export async function generateFixes(
     loadScannedApp(app),
   ]);
   if (!detail || !listed) return null;
-  const [{ sources }, { intents }, known] = await Promise.all([
+  const [{ sources, answersTotal }, { intents }, known] = await Promise.all([
     getIntentSources(app, intentId, null),
     getOpportunities(app, null),
     listFixes(app, intentId),
   ]);
+  if (answersTotal === 0) return [];
   const winners = intents.find((one) => one.intentId === intentId)?.winners ?? [];
   const cited = sources.slice(0, SOURCES);
   const { fixes } = await askForRecord({

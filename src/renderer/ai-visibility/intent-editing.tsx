@@ -62,11 +62,28 @@ type IntentFormDialogProps = OpenDialog & {
   intent: EditedIntent | null;
 };
 
+/** A new intent goes on with its first prompt: without one nobody is asked. */
 export function IntentFormDialog({ open, onOpenChange, ...form }: IntentFormDialogProps) {
+  const { appId, country, intent } = form;
+  const [added, setAdded] = useState<{ intentId: string; label: string } | null>(null);
+  const close = () => {
+    setAdded(null);
+    onOpenChange(false);
+  };
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog open={open} onOpenChange={close}>
       <DialogContent>
-        <IntentForm key={form.intent?.intentId} onDone={() => onOpenChange(false)} {...form} />
+        {added ? (
+          <PromptForm
+            {...{ appId, country }}
+            intentId={added.intentId}
+            intentLabel={added.label}
+            prompt={null}
+            onDone={close}
+          />
+        ) : (
+          <IntentForm key={intent?.intentId} onDone={close} onAdded={setAdded} {...form} />
+        )}
       </DialogContent>
     </Dialog>
   );
@@ -79,16 +96,22 @@ function IntentForm({
   country,
   intent,
   onDone,
-}: Omit<IntentFormDialogProps, keyof OpenDialog> & Form) {
+  onAdded,
+}: Omit<IntentFormDialogProps, keyof OpenDialog> &
+  Form & { onAdded: (intent: { intentId: string; label: string }) => void }) {
   const [label, setLabel] = useState(intent?.label ?? '');
   const [description, setDescription] = useState(intent?.description ?? '');
   const create = useCreateIntent();
   const update = useUpdateIntent();
   const save = () => {
     const texts = { label: label.trim(), description: description.trim() || null };
-    const done = { onSuccess: onDone };
-    if (intent) update.mutate({ appId, intentId: intent.intentId, ...texts }, done);
-    else create.mutate({ appId, country, ...texts }, done);
+    if (intent) {
+      update.mutate({ appId, intentId: intent.intentId, ...texts }, { onSuccess: onDone });
+    } else {
+      const onSuccess = ({ intentId }: { intentId: string }) =>
+        onAdded({ intentId, label: texts.label });
+      create.mutate({ appId, country, ...texts }, { onSuccess });
+    }
   };
   return (
     <FormFrame
@@ -192,6 +215,7 @@ function PromptForm({
     >
       <TextAreaField
         label="Prompt text"
+        autoFocus
         hint={
           <Length text={text} min={MIN_TEXT} max={MAX_TEXT}>
             Write it the way a real user would type it.

@@ -101,6 +101,7 @@ test.each([
   [61 * 86_400, '2mo ago'],
   [400 * 86_400, '1y ago'],
   [-61 * 86_400, 'in 2mo'],
+  [-6.9 * 86_400, 'in 7d'],
 ])('%d seconds ago is "%s"', (seconds, told) => {
   const now = Date.parse('2026-05-10T12:00:00Z');
   expect(formatRelativeTime(now - seconds * 1000, now)).toBe(told);

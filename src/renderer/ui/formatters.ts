@@ -193,13 +193,15 @@ const AGES = [
 
 const relative = onFirstUse(() => new Intl.RelativeTimeFormat(undefined, { style: 'narrow' }));
 
-/** "13d ago", "in 2mo". */
+/** "13d ago", "in 2mo". What is to come is rounded, so that a week says "in 7d" at its first minute. */
 export function formatRelativeTime(value: Time, now = Date.now()): string {
   const time = value ? new Date(value).getTime() : Number.NaN;
   if (Number.isNaN(time)) return UNKNOWN;
   const distance = time - now;
   const age = AGES.find(({ size }) => Math.abs(distance) >= size);
-  return age ? relative().format(Math.trunc(distance / age.size), age.unit) : 'just now';
+  if (!age) return 'just now';
+  const count = distance / age.size;
+  return relative().format(distance > 0 ? Math.round(count) : Math.trunc(count), age.unit);
 }
 
 const list = onFirstUse(() => new Intl.ListFormat('en'));

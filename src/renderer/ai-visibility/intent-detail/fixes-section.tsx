@@ -19,6 +19,7 @@ import {
 } from '../data/changes.ts';
 import { wholePct } from '../reference/pieces.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
+import { useIntentSources } from './sources-section.tsx';
 
 const KIND_LABELS: Readonly<Record<AiVisibilityFix['kind'], string>> = {
   publish_page: 'Publish page',
@@ -44,20 +45,24 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
     { staleTime: MINUTE_MS / 2, select: ({ fixes }) => fixes },
   );
   const generate = useGenerateAiVisibilityFixes();
+  /** There is nothing to advise on before somebody was asked. */
+  const hasAnswers = useIntentSources({ appId, intentId, country }).data?.answersTotal !== 0;
   const count = query.data?.length ?? 0;
   return (
     <DashboardSection
       title={query.data ? `Fixes (${count})` : 'Fixes'}
       action={
-        <Button
-          variant="outline"
-          size="sm"
-          isBusy={generate.isPending}
-          onClick={() => generate.mutate({ appId, intentId, country })}
-        >
-          <Sparkles aria-hidden />
-          {count > 0 ? 'Generate more' : 'Generate fixes'}
-        </Button>
+        hasAnswers && (
+          <Button
+            variant="outline"
+            size="sm"
+            isBusy={generate.isPending}
+            onClick={() => generate.mutate({ appId, intentId, country })}
+          >
+            <Sparkles aria-hidden />
+            {count > 0 ? 'Generate more' : 'Generate fixes'}
+          </Button>
+        )
       }
     >
       <Failure error={generate.error} />
@@ -72,7 +77,11 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
             dense
             tone="dashed"
             title="No fixes yet"
-            description="Generate fixes to turn the sources and competitors above into 2–4 concrete actions, then ship one and we re-measure this intent once it has had about a week to be indexed."
+            description={
+              hasAnswers
+                ? 'Generate fixes to turn the sources and competitors above into 2–4 concrete actions, then ship one and we re-measure this intent once it has had about a week to be indexed.'
+                : 'They can be generated once the assistants were asked, with the next scan.'
+            }
           />
         }
       >

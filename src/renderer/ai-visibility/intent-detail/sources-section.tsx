@@ -12,23 +12,22 @@ import { YouBadge } from '../reference/pieces.tsx';
 
 type IntentSectionProps = { appId: string; intentId: string; country: string };
 
+export const useIntentSources = (intent: IntentSectionProps) =>
+  useApiQuery(aiVisibilityRoutes.getIntentSources, intent, { staleTime: MINUTE_MS });
+
 const FIRST_SOURCES = 8;
 
 /** The sites behind the answers to one intent. */
-export function IntentSourcesSection({ appId, intentId, country }: IntentSectionProps) {
-  const query = useApiQuery(
-    aiVisibilityRoutes.getIntentSources,
-    { appId, intentId, country },
-    { staleTime: MINUTE_MS },
-  );
+export function IntentSourcesSection(intent: IntentSectionProps) {
+  const query = useIntentSources(intent);
   const { data } = query;
   return (
     <DashboardSection
       title={data ? `Sources cited (${data.sources.length})` : 'Sources cited'}
       action={
-        data && (
+        Boolean(data?.answersTotal) && (
           <span className="text-label text-muted">
-            {data.answersWithCitations}/{data.answersTotal} answers cited a source
+            {data?.answersWithCitations}/{data?.answersTotal} answers cited a source
           </span>
         )
       }
@@ -44,7 +43,11 @@ export function IntentSourcesSection({ appId, intentId, country }: IntentSection
             dense
             tone="dashed"
             title="No citations yet"
-            description="ChatGPT, Claude and Gemini answer from memory; Perplexity is the model that shows its sources. Enable it in settings to see who the assistants trust here."
+            description={
+              data?.answersTotal === 0
+                ? 'They come with the first answers to the prompts of this intent.'
+                : 'ChatGPT, Claude and Gemini answer from memory; Perplexity is the model that shows its sources. Enable it in settings to see who the assistants trust here.'
+            }
           />
         }
       >

@@ -9,9 +9,12 @@ import {
   isCutShort,
 } from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { onThisMachine } from '#common/api/route.ts';
+import { seoProviderRoutes } from '#common/api/seo.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -169,6 +172,11 @@ function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: Se
     { appId },
     { staleTime: MINUTE_MS },
   );
+  const provider = useApiQuery(
+    onThisMachine(seoProviderRoutes.getProvider),
+    hostedService().isLocal ? {} : null,
+    { staleTime: 0, select: (reply) => reply.provider },
+  );
   const [isWaiting, setIsWaiting] = useState(false);
   const isModelMissing = isRefusal(bootstrap.error, 'NO_MODEL_KEY');
   const isPending = isWaiting || bootstrap.isPending;
@@ -198,6 +206,7 @@ function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: Se
           {isModelMissing ? 'Open models' : 'Open connections'}
         </Button>
       }
+      onConnect={provider.data?.configured === false ? places.onOpenConnections : undefined}
       onPrimary={start}
     />
   );

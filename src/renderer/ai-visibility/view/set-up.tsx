@@ -35,6 +35,8 @@ type EmptyStateProps = {
   errorMessage?: string | null;
   /** Beside the button. */
   errorAction?: ReactNode;
+  /** Given where the set-up can't do without an account that the owner hasn't connected yet. */
+  onConnect?: (() => void) | undefined;
   onPrimary: () => void;
 };
 
@@ -64,7 +66,10 @@ export function EmptyState(props: EmptyStateProps) {
         )
       }
       action={
-        !isQueued && (
+        !isQueued &&
+        (props.onConnect ? (
+          <Button onClick={props.onConnect}>Connect DataForSEO</Button>
+        ) : (
           <>
             <Button disabled={isPending} onClick={() => props.onPrimary()}>
               {isPending ? (
@@ -77,7 +82,7 @@ export function EmptyState(props: EmptyStateProps) {
             </Button>
             {errorMessage && props.errorAction}
           </>
-        )
+        ))
       }
       className="m-auto py-16"
     />
