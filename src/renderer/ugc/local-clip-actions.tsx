@@ -73,7 +73,7 @@ export function LocalClipActions({
     );
   };
   const post = async () => {
-    setComposeHandoff({ media: [await uploaded()], caption });
+    setComposeHandoff({ media: [await uploaded()], caption, isPlanned: true });
     navigateHref(socialComposeHref());
   };
   const startPost = () => {

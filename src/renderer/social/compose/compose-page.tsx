@@ -95,7 +95,7 @@ function firstForm(
     content: handoff?.caption ?? '',
     mediaAssets: handoff?.media ?? [],
     selectedAccountIds: accountId ? [accountId] : [],
-    timing: scheduledFor ? 'schedule' : 'now',
+    timing: scheduledFor || handoff?.isPlanned ? 'schedule' : 'now',
     scheduledFor,
   };
 }
@@ -134,7 +134,9 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
     });
   /** Nobody writes a first post twice because it had no account to go to. */
   const keepForNextPage = () => {
-    if (!post) setComposeHandoff({ media: [...form.mediaAssets], caption: form.content });
+    const isPlanned = form.timing === 'schedule';
+    const media = [...form.mediaAssets];
+    if (!post) setComposeHandoff({ media, caption: form.content, isPlanned });
   };
   const toggleAccount = (id: string) => {
     const isOnPinterest = accounts.find((one) => one.id === id)?.platform === 'pinterest';

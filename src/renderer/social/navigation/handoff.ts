@@ -2,7 +2,12 @@
 
 import type { SocialMediaAsset } from '#common/social.ts';
 
-type ComposeHandoff = { media: SocialMediaAsset[]; caption?: string };
+type ComposeHandoff = {
+  media: SocialMediaAsset[];
+  caption?: string;
+  /** It is to go out at a time, not at once. */
+  isPlanned?: boolean;
+};
 
 let pending: ComposeHandoff | null = null;
 
