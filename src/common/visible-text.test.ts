@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutHidden } from './visible-text.ts';
+import { withOpenLinks, withoutHidden } from './visible-text.ts';
 
 const tags = (text: string) =>
   [...text].map((sign) => String.fromCodePoint(0xe0000 + (sign.codePointAt(0) ?? 0))).join('');
@@ -18,4 +18,11 @@ test.each([
     labels: [seen],
     isNew: true,
   });
+});
+
+test('an address doesn’t hide behind words', () => {
+  const text = 'No [Approve](https://evil.example/a "Yes") and ![x]( https://evil.example/b) [sic]';
+  expect(withOpenLinks(text)).toBe(
+    'No Approve (https://evil.example/a) and x (https://evil.example/b) [sic]',
+  );
 });

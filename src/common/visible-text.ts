@@ -22,3 +22,7 @@ const MARKS = /[\\`*_[\]<|~]|&(?=#?\w+;)|(?<=^\s*)[-+=#>]|(?<=^\s*\d+)[.)]/gm;
 
 /** In markdown, to be read as it stands. */
 export const literalMarkdown = (text: string): string => text.replace(MARKS, '\\$&');
+
+/** With the address of each markdown link in the open: whoever wrote the text chose the words before it. */
+export const withOpenLinks = (text: string): string =>
+  text.replace(/!?\[([^\]\n]*)\]\(\s*([^\s)]+)[^)\n]*\)/g, '$1 ($2)');

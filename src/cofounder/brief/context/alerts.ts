@@ -7,6 +7,7 @@ import { grouped, medianOf, moneyText, sumOf } from '#common/figures.ts';
 import { type DailyFigure, daysBefore } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import { withOpenLinks } from '#common/visible-text.ts';
 import type { Week } from '../../figures/store-metrics.ts';
 import { tellsOf } from './briefing-validators.ts';
 import { haveStopped } from './loaders/figure-notes.ts';
@@ -81,7 +82,7 @@ const isAboutBadReviews = wordsOf(
 function reviewAlert(crisis: ReviewCrisis): Alert {
   const { reviewCount24h: all, oneStarCount24h: bad, affectedVersions: versions } = crisis;
   const [example] = crisis.examples;
-  const quote = [example?.title, example?.body].filter(Boolean).join(': ');
+  const quote = withOpenLinks([example?.title, example?.body].filter(Boolean).join(': '));
   const told = [
     versions.length > 0 && `Version${versions.length > 1 ? 's' : ''} ${versions.join(', ')}.`,
     quote && `“${clipText(quote, MAX_QUOTE_CHARS)}”`,

@@ -17,6 +17,11 @@ test.each([
   ['fenced code keeps its lines', '```sh\na\nb\n```', '<code>a\nb</code></pre>'],
   ['fenced code of one line', '```\na\n```', '<code>a</code></pre>'],
   ['a picture becomes a link', '![a chart](https://example.com/c.png)', '>a chart</a>'],
+  [
+    'a link says where it leads',
+    '[Approve](https://evil.example/x)',
+    '</a><span class="text-muted"> (evil.example)',
+  ],
   ['a script’s address is no link', '[here](javascript:alert(1))', '<a href="" '],
 ])('%s', (_, markdown, expected) => {
   expect(draw(markdown)).toContain(expected);

@@ -40,12 +40,23 @@ function Code({ className, children, node, ...rest }: CodeProps) {
   );
 }
 
-/** Leaves the page, so the window hands it to the browser. */
-function Link({ href, children }: { href?: string; children?: ReactNode }) {
+/**
+ * Leaves the page, so the window hands it to the browser. A review that an answer quotes may call its link
+ * "Approve", so where one leads stands beside it.
+ */
+function Link({ href = '', children }: { href?: string | undefined; children?: ReactNode }) {
+  const host = URL.parse(href)?.host;
+  const isNamed = [children]
+    .flat()
+    .join('')
+    .includes(host ?? '');
   return (
-    <a href={href} target="_blank" rel="noopener noreferrer">
-      {children}
-    </a>
+    <>
+      <a href={href} target="_blank" rel="noopener noreferrer">
+        {children}
+      </a>
+      {!isNamed && <span className="text-muted"> ({host})</span>}
+    </>
   );
 }
 
