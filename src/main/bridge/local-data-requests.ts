@@ -1,47 +1,42 @@
 /** Payloads from the local store, for pages. */
 
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
-import { getAppStoreAnalyticsPayload } from '#main/datasets/app-store-connect/analytics.ts';
-import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/playbook.ts';
-import {
-  getGooglePlayAnalyticsPayload,
-  getPlayVitalsPayload,
-  listGooglePlayPackages,
-} from '#main/datasets/google-play/analytics.ts';
-import { readSnapshot } from '#main/datasets/paid-social/snapshots.ts';
 import { readElsewhere } from '#main/heavy-reads/pool.ts';
-import {
-  addTrackedKeyword,
-  getKeywordRankData,
-  getTrackedKeyword,
-  refreshKeywordRanks,
-  refreshTrackedKeyword,
-  removeTrackedKeyword,
-} from '#main/lookups/keyword-tracker.ts';
-import type { RequestHandlers } from './register.ts';
+import { type RequestHandlers, whenAsked } from './register.ts';
+
+const googlePlay = () => import('#main/datasets/google-play/analytics.ts');
+const paidSocial = () => import('#main/datasets/paid-social/snapshots.ts');
+const keywords = () => import('#main/lookups/keyword-tracker.ts');
 
 export function localDataRequests(database: DesktopDatabase) {
   return {
-    getStoreAnalytics: getAppStoreAnalyticsPayload,
-    getGooglePlayAnalytics: getGooglePlayAnalyticsPayload,
-    getPlayVitals: getPlayVitalsPayload,
-    listPlayVitalsPackages: listGooglePlayPackages,
+    getStoreAnalytics: whenAsked(
+      async () =>
+        (await import('#main/datasets/app-store-connect/analytics.ts')).getAppStoreAnalyticsPayload,
+    ),
+    getGooglePlayAnalytics: whenAsked(
+      async () => (await googlePlay()).getGooglePlayAnalyticsPayload,
+    ),
+    getPlayVitals: whenAsked(async () => (await googlePlay()).getPlayVitalsPayload),
+    listPlayVitalsPackages: whenAsked(async () => (await googlePlay()).listGooglePlayPackages),
     getAscSubscriptions: (query) => readElsewhere('subscriptions', [query]),
     getRevenueCatRevenue: (query) => readElsewhere('revenueCatPage', [query]),
     getKeywordIntelligence: (query, signal) => readElsewhere('adsIntelligence', [query], signal),
-    getRoasWorkflow: (query, signal) =>
-      getRoasWorkflowPayload(database, query, (asked) =>
+    getRoasWorkflow: async (query, signal) => {
+      const { getRoasWorkflowPayload } = await import('#main/datasets/apple-ads/playbook.ts');
+      return getRoasWorkflowPayload(database, query, (asked) =>
         readElsewhere('roasFigures', [asked], signal),
-      ),
+      );
+    },
     getMetaAdsIntelligenceLocal: async ({ level }) =>
-      readSnapshot('meta_ads_level_snapshots', level),
+      (await paidSocial()).readSnapshot('meta_ads_level_snapshots', level),
     getTikTokAdsIntelligenceLocal: async ({ level }) =>
-      readSnapshot('tiktok_ads_level_snapshots', level),
-    getKeywordRankData,
-    getTrackedKeyword,
-    addTrackedKeyword,
-    removeTrackedKeyword,
-    refreshKeywordRanks,
-    refreshTrackedKeyword,
+      (await paidSocial()).readSnapshot('tiktok_ads_level_snapshots', level),
+    getKeywordRankData: whenAsked(async () => (await keywords()).getKeywordRankData),
+    getTrackedKeyword: whenAsked(async () => (await keywords()).getTrackedKeyword),
+    addTrackedKeyword: whenAsked(async () => (await keywords()).addTrackedKeyword),
+    removeTrackedKeyword: whenAsked(async () => (await keywords()).removeTrackedKeyword),
+    refreshKeywordRanks: whenAsked(async () => (await keywords()).refreshKeywordRanks),
+    refreshTrackedKeyword: whenAsked(async () => (await keywords()).refreshTrackedKeyword),
   } satisfies Partial<RequestHandlers>;
 }

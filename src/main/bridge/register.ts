@@ -22,6 +22,12 @@ export type RequestHandlers = {
   [M in Method]: (...args: Parameters<BridgeRequests[M]>) => Reply<M> | Promise<Reply<M>>;
 };
 
+/** Loads what answers when a page first asks: the first picture needs few of the methods. */
+export const whenAsked =
+  <Args extends unknown[], Result>(load: () => Promise<(...args: Args) => Result>) =>
+  async (...args: Args): Promise<Awaited<Result>> =>
+    await (await load())(...args);
+
 export function registerRequests(bridge: BridgeServer, handlers: RequestHandlers): void {
   for (const [method, handler] of Object.entries(handlers)) {
     const answer = handler as (...args: unknown[]) => unknown;

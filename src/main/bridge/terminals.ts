@@ -1,14 +1,18 @@
 /** The shells behind the window's terminal panel. Each belongs to the page that opened it. */
 
 import { statSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { type IPty, spawn } from '@lydell/node-pty';
+import type { IPty } from '@lydell/node-pty';
 import { PUSH_CHANNELS, REQUEST_CHANNELS } from '#bridge/contract.ts';
 import type { TerminalMessages, TerminalPushes, TerminalRequests } from '#bridge/terminals.ts';
 import type { BridgeServer, Page } from '#shell/bridge-server.ts';
 import { shellEnvironment, userShell } from '#shell/user-shell.ts';
 import { registerMessages } from './register.ts';
+
+/** Its library is loaded with the first terminal. */
+const load = createRequire(import.meta.url);
 
 type NewTerminal = Parameters<TerminalRequests['terminalCreate']>[0];
 
@@ -34,6 +38,7 @@ export function registerTerminalIpc(bridge: BridgeServer, userEnvironment: NodeJ
     const push = <M extends keyof TerminalPushes>(method: M, payload: TerminalPushes[M]) =>
       page.push(PUSH_CHANNELS[method], payload);
     const { file, args } = userShell(userEnvironment);
+    const { spawn }: typeof import('@lydell/node-pty') = load('@lydell/node-pty');
     const shell = spawn(file, args, {
       name: 'xterm-256color',
       cols: sizeOf(cols, 80),

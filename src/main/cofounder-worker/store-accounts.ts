@@ -24,7 +24,6 @@ import {
   revenueCatKeyId,
 } from '#main/datasets/revenuecat/keys.ts';
 import { primarySecretKind, readSecret } from '#main/secrets/provider-secrets.ts';
-import { readLocalAuth } from '#main/seo/provider-login.ts';
 
 /** A keychain that waits for its password must not hold a question of the owner's. */
 const KEYCHAIN_LIMIT_MS = 10_000;
@@ -54,7 +53,10 @@ const SAVED: SavedAccounts = {
     const saved = () => readSecret('superwall', primarySecretKind('superwall'));
     return [{ secretKey: await fromKeychain('superwall', saved) }];
   },
-  dataforseo: async () => [await fromKeychain('dataforseo', readLocalAuth)],
+  dataforseo: async () => {
+    const { readLocalAuth } = await import('#main/seo/provider-login.ts');
+    return [await fromKeychain('dataforseo', readLocalAuth)];
+  },
 };
 
 const STORE_PROVIDERS = [...Object.keys(SAVED), ...AD_NETWORKS] as StoreProvider[];

@@ -1,8 +1,6 @@
 /** What the co-founder asks of the studio on this machine. */
 
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
-import { insertClip, listClips, MOST_CLIPS } from './clip-records.ts';
-import { listPersonas } from './persona-records.ts';
 
 type Options = Pick<MainProcessQuestions, 'accessToken'> & {
   /** Whether videos are made here. */
@@ -21,10 +19,11 @@ export function createStudioAnswers({
   return {
     async ugcPersonas(of) {
       await check(of);
-      return isHere() ? listPersonas() : null;
+      return isHere() ? (await import('./persona-records.ts')).listPersonas() : null;
     },
     async ugcClips(of) {
       await check(of);
+      const { listClips, MOST_CLIPS } = await import('./clip-records.ts');
       return listClips({ personaId: of.personaId, limit: MOST_CLIPS });
     },
     async ugcInsertClip(of) {
@@ -32,6 +31,7 @@ export function createStudioAnswers({
       // Refused now, the approval tells why.
       const { requireFalKey } = await import('./media-jobs.ts');
       await requireFalKey();
+      const { insertClip } = await import('./clip-records.ts');
       return insertClip(of.clip);
     },
     async ugcRenderClip(of) {
