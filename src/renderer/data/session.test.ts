@@ -1,5 +1,5 @@
 import type { Session } from '@supabase/supabase-js';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
 import { coreRoute } from '#common/api/route.ts';
 import { callApi, fetchPublicWebApi } from './api/call.ts';
@@ -13,7 +13,7 @@ import {
   supabase,
   useSessionStore,
 } from './session.ts';
-import { activeWorkspaceHeaders } from './workspaces.ts';
+import { activeWorkspaceHeaders, useWorkspaceStore } from './workspaces.ts';
 
 const read = coreRoute<object, unknown>()('GET', '/x');
 
@@ -67,6 +67,17 @@ test('a call carries the token and answers what lies in the envelope, nothing in
   });
   callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: { runs: [] } });
   expect(await callApi(read, {})).toEqual({ runs: [] });
+});
+
+test('whoever has a seat for some apps names one with each call', async () => {
+  const { active } = useWorkspaceStore.getState();
+  onTestFinished(() => useWorkspaceStore.setState({ active }));
+  useWorkspaceStore.setState({ active: active && { ...active, appScope: ['a1', 'a2'] } });
+  callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: {} });
+  await callApi(coreRoute<{ limit: number }, object>()('GET', '/x'), { limit: 5 });
+  expect(callAuthenticatedApi).toHaveBeenLastCalledWith(
+    expect.objectContaining({ path: '/x?limit=5&user_app_id=a1' }),
+  );
 });
 
 test.each([

@@ -9,7 +9,7 @@ import type { Route } from '#common/api/route.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '../bridge.ts';
 import { askToSignIn, getAccessToken, tokenAfterRefusal } from '../session.ts';
-import { useWorkspaceStore } from '../workspaces.ts';
+import { useWorkspaceStore, type WorkspaceSummary } from '../workspaces.ts';
 import { ApiError } from './error.ts';
 
 export async function callApi<Input extends object, Reply>(
@@ -30,8 +30,9 @@ export async function fetchPublicWebApi<Input extends object, Reply>(
 }
 
 async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
-  const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
-  const request = { method, path, body, apiBase, isOthersWorkspace };
+  const { active } = useWorkspaceStore.getState();
+  const isOthersWorkspace = active?.isOwn === false;
+  const request = { method, path: withinSeat(path, active), body, apiBase, isOthersWorkspace };
   const ask = (accessToken: string) => desktop().callAuthenticatedApi({ ...request, accessToken });
   const token = (await getAccessToken()) ?? '';
   let reply = await ask(token);
@@ -42,6 +43,12 @@ async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknow
   }
   if (!reply.ok) throw refusalOf(reply);
   return reply.data;
+}
+
+/** Whoever has a seat for some apps must name one with each request. What is answered is about all of them. */
+function withinSeat(path: string, active: WorkspaceSummary | null): string {
+  const [app] = active?.appScope ?? [];
+  return app ? `${path}${path.includes('?') ? '&' : '?'}user_app_id=${app}` : path;
 }
 
 /** The co-founder on this machine has a token of its own. */
