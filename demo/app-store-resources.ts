@@ -71,7 +71,8 @@ function addApp(resources: ResourceStore, company: Company, app: CompanyApp): vo
   const website = 'https://lanternrow.example';
   const attributes = { name, bundleId, sku, primaryLocale: locale };
   const resource = resources.add('apps', attributes, undefined, appleId);
-  const released = { versionString: version, createdDate: `${company.firstDay}T09:00:00-07:00` };
+  const day = app.badFrom ?? company.firstDay;
+  const released = { versionString: version, createdDate: `${day}T09:00:00-07:00` };
   addLiveVersion(resources, resource, released, {
     info: { locale, name, subtitle, privacyPolicyUrl: `${website}/privacy` },
     version: {

@@ -250,7 +250,7 @@ export type Customer = {
 
 /** Everybody has a subscription, every fifth bought something for good, every tenth only tests the app. */
 export function customersOf(company: Company, app: CompanyApp, count: number): Customer[] {
-  const campaign = campaignsOf(company)[0]?.name ?? '';
+  const campaign = campaignsOf(company).find((one) => one.app.index === app.index);
   return Array.from({ length: count }, (_, place) => {
     const id = `customer-${app.index}-${String(place).padStart(4, '0')}`;
     const chance = noise(id);
@@ -317,8 +317,13 @@ export function customersOf(company: Company, app: CompanyApp, count: number): C
 }
 
 /** Every fourth came by an ad. */
-function attributesOf(id: string, place: number, campaign: string): object[] {
-  const ad = { $mediaSource: 'Apple Search Ads', $campaign: campaign, $keyword: 'tide times' };
+function attributesOf(id: string, place: number, campaign: Campaign | undefined): object[] {
+  const keywords = campaign?.adGroups[0]?.keywords ?? [];
+  const ad = {
+    $mediaSource: 'Apple Search Ads',
+    $campaign: campaign?.name,
+    $keyword: keywords[(place / 4) % keywords.length]?.text,
+  };
   const told = { $email: `${id}@example.com`, ...(place % 4 === 0 && ad) };
   return Object.entries(told).map(([name, value]) => ({
     object: 'customer.attribute',

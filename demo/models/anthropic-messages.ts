@@ -36,6 +36,10 @@ export const anthropicMessages: Protocol = {
     return {
       system,
       question: String(blocks[asked]?.text ?? ''),
+      earlier: blocks
+        .slice(0, Math.max(asked, 0))
+        .filter(({ role, type }) => role === 'user' && type === 'text')
+        .map(({ text }) => String(text)),
       pictures: blocks
         .filter(({ type }) => type === 'image')
         .map(({ source }) => String(fieldsOf(source).url)),

@@ -7,7 +7,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
 
-const ABOUT_QUEUE = /\bpending\b|\baction queue\b/i;
+const ABOUT_QUEUE = /\bpending\b|\baction queue\b|\bwait(?:s|ing)? for (?:me|my)\b/i;
 const ISSUE_WANTED =
   /\b(?:add|create|file|make|open|report|write)\b.*?\b(?:bug|issue|ticket)\b(?: (?:in|on) (?:linear|github))?(?: (?:about|for|that|to))?\b(.*)/i;
 const SUBTITLE_WANTED =

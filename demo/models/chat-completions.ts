@@ -42,6 +42,10 @@ export const chatCompletions: Protocol = {
     return {
       system,
       question: textOf(messages[asked]?.content),
+      earlier: messages
+        .slice(0, Math.max(asked, 0))
+        .filter(({ role }) => role === 'user')
+        .map(({ content }) => textOf(content)),
       tools: asArray(body.tools)
         .map((tool) => fieldsOf(fieldsOf(tool).function))
         .map((tool) => toolOf(tool, tool.parameters)),

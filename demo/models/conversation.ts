@@ -16,6 +16,8 @@ export type Conversation = {
   system: string;
   /** What the user said last. */
   question: string;
+  /** What they said before, the last one last. */
+  earlier?: string[];
   /** Addresses of those that stand beside the question, in the protocols of models that see. */
   pictures?: string[];
   tools: ModelTool[];

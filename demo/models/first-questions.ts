@@ -1,5 +1,7 @@
 /** What a good model says to the questions that everybody asks first, beside those on sales. */
 
+import { getActionTitle } from '#common/action-types.ts';
+import { readAskedPeriods } from '#common/asked-periods.ts';
 import { sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
@@ -10,7 +12,7 @@ type Talk = {
   /** Whose answer it needs; without one it says the same each time. */
   tool?: string;
   input?: (question: string) => LooseRecord;
-  say: (output: LooseRecord) => string;
+  say: (output: LooseRecord, system: string) => string;
 };
 
 const QUOTED = /"([^"]+)"|“([^”]+)”/;
@@ -20,6 +22,11 @@ const TALKS: readonly Talk[] = [
   {
     about: /^(?:hi|hello|hey|good (?:morning|evening))\b.{0,12}$/i,
     say: () => 'Hello! Ask me how your apps are doing, or what you could change next.',
+  },
+  {
+    about: /^(?:please )?write\b.*\b(?:push|notification)\b/i,
+    say: () =>
+      'How about this? "We have missed you. Have a look at what is new: it takes ten seconds."',
   },
   {
     about: /\bwhat can you do\b|\bwho are you\b|^help\b/i,
@@ -76,7 +83,7 @@ const TALKS: readonly Talk[] = [
     about: /\bwhy\b.*\b(?:downloads?|installs?|sales)\b|\btrends?\b/i,
     tool: 'get_daily_downloads',
     input: () => ({ days: 14 }),
-    say: downloadTrend,
+    say: (output, system) => causeIn(system) ?? downloadTrend(output),
   },
   {
     about: /\bimpressions?\b|\bconversions?\b/i,
@@ -199,6 +206,21 @@ const TALKS: readonly Talk[] = [
     say: connections,
   },
   {
+    about: /\breviews?\b.*\b(?:answer|reply)\b/i,
+    tool: 'get_unanswered_reviews',
+    say: ({ reviews }) => {
+      const groups = Map.groupBy(asArray(reviews).map(fieldsOf), ({ title }) => title);
+      const lines = [...groups].map(([title, alike]) => {
+        const { rating, store, body } = alike[0] ?? {};
+        const count = alike.length > 1 ? ` (${alike.length} alike)` : '';
+        return `- **${title ?? store}**, ${rating} of 5 stars${count}: ${body}`;
+      });
+      return lines.length > 0
+        ? ['These wait for an answer, the newest first:', '', ...lines].join('\n')
+        : 'None of your bad reviews waits for an answer.';
+    },
+  },
+  {
     about: /\breviews?\b(?!.*\b(?:issue|ticket)\b)|\bcomplain|\bratings?\b/i,
     tool: 'get_recent_reviews',
     input: (question) => ({
@@ -224,13 +246,47 @@ const TALKS: readonly Talk[] = [
         .join('\n\n'),
   },
   {
+    about:
+      /\b(?:ads?|campaigns?)\b.*\b(?:stop|pause|cut|profitab\w*|worth|pay|earn)\b|\b(?:stop|pause|cut)\b.*\b(?:ads?|campaigns?)\b/i,
+    tool: 'apple_ads_profitability',
+    input: () => ({ level: 'campaign' }),
+    say: adsVerdict,
+  },
+  {
     about: /\bads?\b|\bcampaigns?\b/i,
     tool: 'apple_ads_campaigns',
     input: (question) => ({
-      days: /\bweek\b/i.test(question) ? 7 : 30,
+      ...daysIn(question),
       ...(ABOUT_ALL_APPS.test(question) && { appId: 'all' }),
     }),
     say: adSpend,
+  },
+  {
+    about: /\bhow long\b.*\b(?:cash|money)\b|\brunway\b/i,
+    tool: 'list_finance',
+    say: runway,
+  },
+  {
+    about: /\b(?:raise|lower|change)\b.*\bprices?\b/i,
+    tool: 'get_subscription_metrics',
+    input: () => ({ days: 30 }),
+    say: priceAdvice,
+  },
+  {
+    about: /\bwhat did you (?:change|do)\b/i,
+    tool: 'list_recent_actions',
+    input: () => ({ status: 'applied' }),
+    say: ({ actions }) => {
+      const lines = asArray(actions)
+        .map(fieldsOf)
+        .map(
+          ({ action_type: type, payload, applied_at: at }) =>
+            `- ${String(at).slice(0, 10)}: ${getActionTitle({ ...fieldsOf(payload), type: String(type) })}`,
+        );
+      return lines.length > 0
+        ? ['With your approval:', '', ...lines].join('\n')
+        : 'Nothing: you approved no change of this app yet.';
+    },
   },
   {
     about: /\bcommitments?\b|\bpromised?\b/i,
@@ -257,18 +313,23 @@ const TALKS: readonly Talk[] = [
 ];
 
 /** Undefined for any other question, and where the tool isn't offered. */
-export function firstQuestions({ question, results, tools }: Conversation): Answer | undefined {
+export function firstQuestions({
+  question,
+  system,
+  results,
+  tools,
+}: Conversation): Answer | undefined {
   const isOffered = (wanted: string) => tools.some(({ name }) => name === wanted);
   // Every chat has it; other tasks in words don't.
   if (!isOffered('list_apps')) return undefined;
   const talk = TALKS.find(({ about, tool }) => about.test(question) && (!tool || isOffered(tool)));
   if (!talk) return undefined;
   const { tool, input, say } = talk;
-  if (!tool) return { text: say({}) };
+  if (!tool) return { text: say({}, system) };
   const answered = results.find(({ name }) => name === tool);
   if (!answered) return { calls: [{ name: tool, input: input?.(question) ?? {} }] };
   const output = fieldsOf(answered.output);
-  return { text: output.error ? `I can't tell: ${output.error}` : say(output) };
+  return { text: output.error ? `I can't tell: ${output.error}` : say(output, system) };
 }
 
 const money = (value: unknown, currency: unknown) =>
@@ -306,8 +367,44 @@ function androidInstalls({ apps, note }: LooseRecord): string {
   return lines.length > 0 ? ['On Google Play:', '', ...lines].join('\n') : String(note);
 }
 
+/** The worst that runs, beside the one that earns most. */
+function adsVerdict({ rows, dateRange, error }: LooseRecord): string {
+  const known = asArray(rows)
+    .map(fieldsOf)
+    .filter(({ profit, spend }) => typeof profit === 'number' && Number(spend) > 0)
+    .sort((one, other) => Number(one.profit) - Number(other.profit));
+  const [worst, best] = [known[0], known.at(-1)];
+  if (!worst || !best) return String(error ?? 'Nobody knows yet what your ads earn.');
+  const told = ({ name, spend, profit }: LooseRecord) => {
+    const result = Number(profit) < 0 ? 'lost' : 'earned';
+    return `**${name}** cost ${dollars(spend)} and ${result} ${dollars(Math.abs(Number(profit)))}`;
+  };
+  const { from, to } = fieldsOf(dateRange);
+  const days = `from ${from} to ${to}, after the stores' share`;
+  if (Number(worst.profit) >= 0)
+    return `I would stop none: each of them pays. ${told(worst)} ${days}.`;
+  return `I would stop the first of these. ${told(worst)} ${days}. ${best === worst ? '' : `${told(best)}.`}`.trim();
+}
+
+function runway({ cashOnHand, runway: found }: LooseRecord): string {
+  const { runwayMonths, monthlyBurnUsd, notes } = fieldsOf(found);
+  if (typeof runwayMonths === 'number') {
+    return `For ${runwayMonths} months: you spend ${dollars(monthlyBurnUsd)} a month more than comes in.`;
+  }
+  if (cashOnHand === null) return 'Tell me how much cash you have and what you pay every month.';
+  return `I can't tell. ${asArray(notes).join(' ')}`;
+}
+
+function priceAdvice({ totals }: LooseRecord): string {
+  const { churnPctPerMonth: churn, trialConversionPct: conversion } = fieldsOf(totals);
+  if (typeof churn !== 'number') return 'Let us wait until subscribers have come and gone a while.';
+  return churn > 12
+    ? `Not now: ${churn}% of your subscribers leave in a month. Find out why first.`
+    : `I would test it with new customers: ${conversion}% of trials become paid, and only ${churn}% of your subscribers leave in a month.`;
+}
+
 function daysIn(question: string): LooseRecord {
-  return { days: Number(/\b(\d+) days\b/.exec(question)?.[1] ?? 30) };
+  return readAskedPeriods(question).periods[0] ?? { days: 30 };
 }
 
 function costAndResults({ totals, currency }: LooseRecord): string {
@@ -353,11 +450,14 @@ function connections({ connected, dataConnections }: LooseRecord): string {
 function subscriptions({ latest, totals }: LooseRecord): string {
   const { date, mrrUsd, payingSubscribers } = fieldsOf(latest);
   if (!date) return 'This app has no subscription figures yet. Sync App Store Connect first.';
-  const { newSubscriptions, canceledSubscriptions } = fieldsOf(totals);
+  const { lostSubscribers: lost, netSubs, churnPctPerMonth: churn } = fieldsOf(totals);
   return [
     `On ${date} you had ${whole(payingSubscribers)} paying subscribers`,
     mrrUsd ? `, worth ${dollars(mrrUsd)} a month` : '',
-    `. Over the last 30 days ${whole(newSubscriptions)} came and ${whole(canceledSubscriptions)} left.`,
+    '.',
+    typeof lost === 'number'
+      ? ` Over the last 30 days ${whole(lost + Number(netSubs))} came and ${whole(lost)} left: ${churn}% in a month.`
+      : '',
   ].join('');
 }
 
@@ -387,6 +487,13 @@ function storeVisits({ totals, note }: LooseRecord): string {
     `From ${from} to ${to} search and browse brought ${whole(impressions)} impressions and ${whole(pageViews)} views of the app's page.${conversion}`,
     ...(note ? ['', String(note)] : []),
   ].join('\n');
+}
+
+/** What the morning's warnings say of a fall, where people write why. */
+function causeIn(system: string): string | null {
+  const fall = /^- (.+ downloads are (?:still )?down \d+%)/m.exec(system)?.[1];
+  const reviews = /^- (\d+ of \d+ reviews in 24 hours gave one star): (.+)$/m.exec(system);
+  return fall && reviews ? `${fall}, and people say why: ${reviews[2]} ${reviews[1]}.` : null;
 }
 
 function downloadTrend({ series }: LooseRecord): string {

@@ -28,6 +28,10 @@ export const gemini: Protocol = {
     return {
       system: textOf(asRecord(body.systemInstruction)?.parts),
       question: String(parts[asked]?.text ?? ''),
+      earlier: parts
+        .slice(0, Math.max(asked, 0))
+        .filter(({ role, text }) => role === 'user' && text !== undefined)
+        .map(({ text }) => String(text)),
       tools: asArray(body.tools)
         .flatMap((group) => asArray(fieldsOf(group).functionDeclarations))
         .map(fieldsOf)

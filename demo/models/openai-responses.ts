@@ -38,6 +38,10 @@ export const openaiResponses: Protocol = {
         .filter(Boolean)
         .join('\n'),
       question: textOf(items[asked]?.content),
+      earlier: items
+        .slice(0, Math.max(asked, 0))
+        .filter(({ role }) => role === 'user')
+        .map(({ content }) => textOf(content)),
       pictures: asArray(items[asked]?.content)
         .map(fieldsOf)
         .filter(({ type }) => type === 'input_image')

@@ -25,6 +25,7 @@ import {
 import { firstQuestions } from './first-questions.ts';
 import { keywordTalk } from './keyword-talk.ts';
 import { knowledgeTalk } from './knowledge-talk.ts';
+import { salesTalk } from './sales-talk.ts';
 import { argumentsFor, canFillIn, type ValueHints, valueForSchema } from './schema-value.ts';
 import { activeApp, storeTalk } from './store-talk.ts';
 import { visibilityTalk } from './visibility-talk.ts';
@@ -46,6 +47,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   structuredAnswer,
   forcedCall,
   adsTalk,
+  salesTalk,
   changeTalk,
   firstQuestions,
   storeTalk,

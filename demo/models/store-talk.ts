@@ -17,6 +17,14 @@ export function storeTalk(conversation: Conversation): Answer | undefined {
     : undefined;
 }
 
+/** The one that the question names, or else the one that the chat is about. */
+export const appAsked = (
+  { question, system }: Pick<Conversation, 'question' | 'system'>,
+  listed: readonly LooseRecord[],
+): LooseRecord | undefined =>
+  listed.find(({ app_name: name }) => question.includes(String(name))) ??
+  listed.find(({ app_id: id }) => String(id) === activeApp(system));
+
 function storeFigures({ question, results, system, tools }: Conversation): Answer {
   const failure = results.map(({ output }) => asRecord(output)?.error).find(Boolean);
   if (failure) return { text: `I can't tell, since the figures didn't load: ${failure}` };
@@ -25,9 +33,7 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
   const [list] = outputs('list_apps');
   if (!list) return { calls: [{ name: 'list_apps', input: {} }] };
   const listed = asArray(list.apps).map(fieldsOf);
-  const active = ABOUT_ALL_APPS.test(question)
-    ? null
-    : listed.find(({ app_id: id }) => String(id) === activeApp(system));
+  const active = ABOUT_ALL_APPS.test(question) ? null : appAsked({ question, system }, listed);
   // Both builds of a product have its name.
   const wanted = active ? listed.filter((app) => app.app_name === active.app_name) : listed;
   const apps = wanted.filter(({ platform }) => platform === 'ios');
