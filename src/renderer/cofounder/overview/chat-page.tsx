@@ -75,7 +75,8 @@ export function ChatConversation({
   chat,
   suggestions = starterQuestions(),
 }: ChatConversationProps) {
-  const { appId, turns, followUp, isAsking } = chat;
+  const { appId, turns, isAsking } = chat;
+  const lastTurn = turns.at(-1);
   const input = useRef<HTMLTextAreaElement>(null);
   const hasApp = appId !== null;
   useEffect(() => {
@@ -92,7 +93,7 @@ export function ChatConversation({
         entries={turns}
         keyOf={({ id }) => id}
         textOf={textOfTurn}
-        state={`${turns.length} ${isAsking} ${followUp?.turnId}`}
+        state={`${turns.length} ${isAsking} ${lastTurn && chat.followUpOf(lastTurn.id)?.turnId}`}
         beginning={
           <BeforeTheFirstTurn chat={chat} suggestions={suggestions} onSend={sendFromButton} />
         }
@@ -107,13 +108,12 @@ export function ChatConversation({
               input.current?.focus();
             }}
           >
-            {followUp?.turnId === turn.id && (
-              <NextSteps
-                followUp={followUp}
-                onReview={chat.review}
-                onAccept={() => sendFromButton('Do it', turn.id)}
-              />
-            )}
+            <NextSteps
+              followUp={chat.followUpOf(turn.id)}
+              reviews={chat.reviews}
+              onReview={chat.review}
+              onAccept={() => sendFromButton('Do it', turn.id)}
+            />
           </TurnBlock>
         )}
       </ConversationScroller>
@@ -202,14 +202,16 @@ function RuntimeLink() {
 }
 
 type NextStepsProps = {
-  followUp: FollowUp;
-  onReview: (actionId: string, review: Review) => void;
+  followUp: FollowUp | null;
+  reviews: Readonly<Record<string, Review>>;
+  onReview: (followUp: FollowUp, actionId: string, review: Review) => void;
   onAccept: () => void;
 };
 
 /** What the answer proposes, each to decide on, or offers to do. */
-function NextSteps({ followUp, onReview, onAccept }: NextStepsProps) {
-  const { proposals, reviews, offersAction } = followUp;
+function NextSteps({ followUp, reviews, onReview, onAccept }: NextStepsProps) {
+  if (!followUp) return null;
+  const { proposals, offersAction } = followUp;
   return (
     <>
       {proposals.length > 0 && (
@@ -222,7 +224,7 @@ function NextSteps({ followUp, onReview, onAccept }: NextStepsProps) {
               key={action.id}
               action={action}
               review={reviews[action.id]}
-              onReview={(review) => onReview(action.id, review)}
+              onReview={(review) => onReview(followUp, action.id, review)}
             />
           ))}
         </ul>

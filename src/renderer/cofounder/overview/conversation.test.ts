@@ -6,13 +6,12 @@ import {
   asked,
   type FollowUp,
   failed,
-  leftToDecide,
+  followUpOf,
   NEW_CONVERSATION,
   reviewed,
   seenTurnId,
   type Turn,
   turnsToShow,
-  withFollowUp,
   withoutStored,
 } from './conversation.ts';
 
@@ -51,11 +50,11 @@ test('an answer gives way to its stored copy, never to an older one of the same 
   expect(shown([older], sent.turns)).toEqual(['t1', 'local']);
   expect(shown([older], done.turns)).toEqual(['t1', 't2']);
   expect(shown([thread('t2', 'Up?', 3), older], done.turns)).toEqual(['t1', 't2']);
-  expect(done).toMatchObject({ isAsking: false, followUp: { turnId: 't2' } });
+  expect(done).toMatchObject({ isAsking: false, followUps: [{ turnId: 't2' }] });
   expect(withoutStored(done, '7', [older])).toBe(done);
   expect(withoutStored(done, '7', [thread('t2', 'Up?', 3)])).toMatchObject({
     turns: [],
-    followUp: { turnId: 't2' },
+    followUps: [{ turnId: 't2' }],
   });
 });
 
@@ -109,29 +108,43 @@ test.each([
   expect(seenTurnId(now.turns)).toBe(id);
 });
 
-test('a decision belongs to its action and goes with the answer', () => {
-  const done = answered(asked(NEW_CONVERSATION, turn('q', 'Up?', 1)), 'q', reply);
-  const decided = reviewed(done, 'a1', { decision: 'rejected', outcome: 'Skipped' });
-  expect(decided.followUp?.reviews).toEqual({ a1: { decision: 'rejected', outcome: 'Skipped' } });
-  const next = asked(decided, turn('next', 'Why?', 2));
-  expect(reviewed(next, 'a1', { decision: 'rejected', outcome: 'Skipped' })).toBe(next);
+test('each answer keeps what it proposes until that is decided, and then what came of it', () => {
+  const skipped = { decision: 'rejected', outcome: 'Skipped' } as const;
+  const [first] = reply.proposedActions;
+  const second = { ...first, id: 'a2' } as (typeof reply.proposedActions)[0];
+  const ask = (before: typeof NEW_CONVERSATION, id: string, answer: typeof reply) =>
+    answered(asked(before, turn(`local ${id}`, 'Up?', 1)), `local ${id}`, {
+      ...answer,
+      threadId: id,
+    });
+  const one = ask(NEW_CONVERSATION, 't1', { ...reply, offersAction: true });
+  const two = ask(one, 't2', { ...reply, proposedActions: [second] });
+  expect(followUpOf(one, [], 't1')).toMatchObject({
+    offersAction: true,
+    proposals: [{ id: 'a1' }],
+  });
+  // Only what stands last can be answered with a "yes".
+  expect(followUpOf(two, [], 't1')).toMatchObject({
+    offersAction: false,
+    proposals: [{ id: 'a1' }],
+  });
+  expect(followUpOf(two, [], 't2')?.proposals).toEqual([second]);
+
+  const decidedElsewhere = [{ ...thread('t1', 'Up?', 1), proposedActions: [] }];
+  expect(followUpOf(two, decidedElsewhere, 't1')).toBeNull();
+  const decided = reviewed(two, followUpOf(two, [], 't1') as FollowUp, 'a1', skipped);
+  expect(followUpOf(decided, decidedElsewhere, 't1')?.proposals).toMatchObject([{ id: 'a1' }]);
+  expect(decided.reviews).toEqual({ a1: skipped });
 });
 
-test('whoever comes back decides on what the last answer proposed, and sees what came of it', () => {
-  const older = { ...thread('t1', 'Up?', 1), proposedActions: reply.proposedActions };
-  const latest = { ...thread('t2', 'Why?', 2), proposedActions: reply.proposedActions };
-  const open = (threads: AskThread[], own: readonly Turn[] = []) =>
-    leftToDecide(turnsToShow(threads, own), threads);
-  expect(open([latest, older])).toMatchObject({ turnId: 't2', proposals: [{ id: 'a1' }] });
-  expect(open([thread('t2', 'Why?', 2), older])).toBeNull();
-  expect(open([latest], [turn('next', 'And?', 3)])).toBeNull();
-
-  const skipped = { decision: 'rejected', outcome: 'Skipped' } as const;
-  const proposed = open([latest]) as FollowUp;
-  const elsewhere = asked(NEW_CONVERSATION, turn('q', 'Up?', 1, '8'));
-  const decided = reviewed(withFollowUp(elsewhere, proposed), 'a1', skipped);
-  expect(decided.followUp).toMatchObject({ turnId: 't2', reviews: { a1: skipped } });
-  expect(withFollowUp(decided, proposed)).toBe(decided);
-  const answeredThere = answered(decided, 'q', { ...reply, threadId: 't3' });
-  expect(answeredThere.followUp).toBe(decided.followUp);
+test('whoever comes back decides on what is open, and sees what came of it', () => {
+  const open = [{ ...thread('t1', 'Up?', 1), proposedActions: reply.proposedActions }];
+  const proposed = followUpOf(NEW_CONVERSATION, open, 't1') as FollowUp;
+  expect(proposed).toMatchObject({ turnId: 't1', offersAction: false, proposals: [{ id: 'a1' }] });
+  const waiting = { decision: 'approved', outcome: null } as const;
+  const decided = reviewed(NEW_CONVERSATION, proposed, 'a1', waiting);
+  const done = reviewed(decided, proposed, 'a1', { ...waiting, outcome: 'Done' });
+  expect(done.followUps).toHaveLength(1);
+  const after = [{ ...thread('t1', 'Up?', 1), proposedActions: [] }];
+  expect(followUpOf(done, after, 't1')?.proposals).toEqual(reply.proposedActions);
 });

@@ -1,6 +1,6 @@
 /**
  * What the chat shows beside its stored answers: questions that are on their way or got no answer, and
- * what the last answer proposes.
+ * what became of the answers' proposals.
  */
 
 import type { ActionDecision } from '#common/api/actions.ts';
@@ -37,8 +37,6 @@ export type FollowUp = {
   turnId: string;
   offersAction: boolean;
   proposals: readonly ProposedAction[];
-  /** By the id of the action. */
-  reviews: Readonly<Record<string, Review>>;
 };
 
 export type Conversation = {
@@ -48,7 +46,10 @@ export type Conversation = {
   isAsking: boolean;
   /** Of all apps: a question that got no answer waits until its owner comes back to the app. */
   turns: readonly AskedTurn[];
-  followUp: FollowUp | null;
+  /** Of the answers that came here, and of those decided on here. */
+  followUps: readonly FollowUp[];
+  /** What was decided here, by the id of the action. */
+  reviews: Readonly<Record<string, Review>>;
 };
 
 export const NEW_CONVERSATION: Conversation = {
@@ -56,7 +57,8 @@ export const NEW_CONVERSATION: Conversation = {
   input: '',
   isAsking: false,
   turns: [],
-  followUp: null,
+  followUps: [],
+  reviews: {},
 };
 
 export function asked(conversation: Conversation, turn: AskedTurn): Conversation {
@@ -66,7 +68,8 @@ export function asked(conversation: Conversation, turn: AskedTurn): Conversation
     input: conversation.input.trim() === turn.question ? '' : conversation.input,
     isAsking: true,
     turns: [...conversation.turns, turn],
-    followUp: null,
+    // A "yes" would answer what stands last.
+    followUps: conversation.followUps.map((one) => ({ ...one, offersAction: false })),
   };
 }
 
@@ -86,13 +89,10 @@ export function answered(
         ? { ...turn, id, answer, pending: false, isUnsaved: threadId === null }
         : turn,
     ),
-    // Whoever decides on another app's proposals meanwhile finds these in the history.
-    followUp: conversation.followUp ?? {
-      turnId: id,
-      offersAction: offersAction === true,
-      proposals: proposedActions ?? [],
-      reviews: {},
-    },
+    followUps: [
+      ...conversation.followUps,
+      { turnId: id, offersAction: offersAction === true, proposals: proposedActions ?? [] },
+    ],
   };
 }
 
@@ -111,33 +111,36 @@ export function failed(
   };
 }
 
-/** What the last answer left to decide, for an owner who comes back to it. */
-export function leftToDecide(
-  turns: readonly Turn[],
+/**
+ * What an answer leaves to decide, and what came of that here. The history has only what is open still,
+ * wherever the rest was decided.
+ */
+export function followUpOf(
+  { followUps, reviews }: Pick<Conversation, 'followUps' | 'reviews'>,
   threads: readonly AskThread[],
+  turnId: string,
 ): FollowUp | null {
-  const turnId = turns.at(-1)?.id;
-  const proposals = threads.find(({ id }) => id === turnId)?.proposedActions ?? [];
-  return turnId === undefined || proposals.length === 0
-    ? null
-    : { turnId, offersAction: false, proposals, reviews: {} };
+  const known = followUps.find((one) => one.turnId === turnId);
+  const open = threads.find(({ id }) => id === turnId)?.proposedActions;
+  const isLeft = ({ id }: ProposedAction) =>
+    id in reviews || !open || open.some((one) => one.id === id);
+  const proposals = (known?.proposals ?? open ?? []).filter(isLeft);
+  const offersAction = known?.offersAction === true;
+  return offersAction || proposals.length > 0 ? { turnId, offersAction, proposals } : null;
 }
 
-/** With the first decision the conversation keeps the proposals: the history drops what is decided. */
-export function withFollowUp(conversation: Conversation, followUp: FollowUp): Conversation {
-  const isKept = conversation.followUp?.turnId === followUp.turnId;
-  return isKept ? conversation : { ...conversation, followUp };
-}
-
+/** The conversation keeps the proposals of the answer: the history drops what is decided. */
 export function reviewed(
-  conversation: Conversation,
+  { followUps, reviews }: Pick<Conversation, 'followUps' | 'reviews'>,
+  followUp: FollowUp,
   actionId: string,
   review: Review,
-): Conversation {
-  const { followUp } = conversation;
-  if (!followUp) return conversation;
-  const reviews = { ...followUp.reviews, [actionId]: review };
-  return { ...conversation, followUp: { ...followUp, reviews } };
+): Pick<Conversation, 'followUps' | 'reviews'> {
+  const isKept = followUps.some(({ turnId }) => turnId === followUp.turnId);
+  return {
+    followUps: isKept ? followUps : [...followUps, followUp],
+    reviews: { ...reviews, [actionId]: review },
+  };
 }
 
 /** Leaves out what the app's history has meanwhile. */

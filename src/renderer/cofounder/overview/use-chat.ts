@@ -9,14 +9,14 @@ import {
   type AskedTurn,
   answered,
   asked,
+  type FollowUp,
   failed,
-  leftToDecide,
+  followUpOf,
   type Review,
   reviewed,
   seenTurnId,
   type Turn,
   turnsToShow,
-  withFollowUp,
   withoutStored,
 } from './conversation.ts';
 import { changeConversation, useConversation } from './conversation-store.ts';
@@ -35,8 +35,6 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
   }, [appId, threads]);
   const own = conversation.turns.filter((turn) => turn.appId === appId);
   const turns = turnsToShow(threads, own);
-  const isShown = turns.some(({ id }) => id === conversation.followUp?.turnId);
-  const followUp = isShown ? conversation.followUp : leftToDecide(turns, threads);
 
   /** A button answers its own turn, whatever was said below it meanwhile. */
   async function send(text: string, answeredTurnId = seenTurnId(turns)): Promise<void> {
@@ -67,19 +65,16 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
   }
 
   /** Hears of each decision twice: when it is made, and when something has come of it. */
-  function review(actionId: string, decision: Review): void {
-    const isNew = decision.outcome === null;
-    changeConversation((now) =>
-      reviewed(isNew && followUp ? withFollowUp(now, followUp) : now, actionId, decision),
-    );
-  }
+  const review = (followUp: FollowUp, actionId: string, decision: Review) =>
+    changeConversation((now) => reviewed(now, followUp, actionId, decision));
 
   return {
     apps,
     appId,
     history,
     turns,
-    followUp,
+    reviews: conversation.reviews,
+    followUpOf: (turnId: string) => followUpOf(conversation, threads, turnId),
     isAsking: conversation.isAsking,
     send,
     retry,
