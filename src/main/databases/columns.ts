@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 /**
  * Makes the tables of a script. One that is there already gains the columns that it lacks: a new column is
  * written into the script and nowhere else. `fill` has what such a column begins with, by "table.column", in the
- * order in which it is run.
+ * order in which it is run. One that is `WITHOUT ROWID` by now gets its rows into the order of their keys.
  */
 export function makeTables(
   db: DatabaseSync,
@@ -16,8 +16,8 @@ export function makeTables(
   const wanted = new DatabaseSync(':memory:');
   try {
     wanted.exec(script);
-    const tables = wanted.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
-    for (const { name } of tables) {
+    const tables = wanted.prepare("SELECT name, sql FROM sqlite_schema WHERE type = 'table'").all();
+    for (const { name, sql } of tables) {
       const table = String(name);
       const present = tableColumns(db, table);
       if (present.length === 0) continue;
@@ -26,6 +26,7 @@ export function makeTables(
         db.exec(`ALTER TABLE ${quoted(table)} ADD COLUMN ${definitionOf(column)}`);
         added.add(`${table}.${column.name}`);
       }
+      if (isSorted(wanted, table)) sortRows(db, table, String(sql));
     }
   } finally {
     wanted.close();
@@ -34,7 +35,54 @@ export function makeTables(
   for (const [column, statement] of Object.entries(fill)) if (added.has(column)) db.exec(statement);
 }
 
-type Column = { name: string; type: string; notnull: number; dflt_value: string | null };
+type Column = {
+  name: string;
+  type: string;
+  notnull: number;
+  dflt_value: string | null;
+  /** Its place in the primary key, 0 for none. */
+  pk: number;
+};
+
+const isSorted = (db: DatabaseSync, table: string): boolean =>
+  db
+    .prepare("SELECT 1 FROM pragma_table_list WHERE schema = 'main' AND name = ? AND wr")
+    .get(table) !== undefined;
+
+function sortRows(db: DatabaseSync, table: string, definition: string): void {
+  if (isSorted(db, table)) return;
+  db.exec('BEGIN IMMEDIATE');
+  try {
+    // Another process may have done it meanwhile.
+    if (!isSorted(db, table)) rebuild(db, table, definition);
+    db.exec('COMMIT');
+  } catch (error) {
+    if (db.isTransaction) db.exec('ROLLBACK');
+    throw error;
+  }
+}
+
+function rebuild(db: DatabaseSync, table: string, definition: string): void {
+  const unsorted = quoted(`unsorted ${table}`);
+  const others = db
+    .prepare(
+      "SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND type <> 'table' AND sql IS NOT NULL",
+    )
+    .all(table);
+  db.exec(`ALTER TABLE ${quoted(table)} RENAME TO ${unsorted}; ${definition}`);
+  const columns = columnsOf(db, table);
+  const list = (some: readonly Column[], separator = ', ') =>
+    some.map(({ name }) => quoted(name)).join(separator);
+  const key = columns.filter(({ pk }) => pk > 0).sort((one, other) => one.pk - other.pk);
+  const needed = key.filter((column) => column.dflt_value === null);
+  // Nothing where something must stand gives way to what stands there by default.
+  db.exec(`
+    INSERT OR REPLACE INTO ${quoted(table)} (${list(columns)})
+      SELECT ${list(columns)} FROM ${unsorted}
+      WHERE ${list(needed, ' IS NOT NULL AND ')} IS NOT NULL ORDER BY ${list(key)};
+    DROP TABLE ${unsorted};
+    ${others.map(({ sql }) => sql).join(';')}`);
+}
 
 const columnsOf = (db: DatabaseSync, table: string, schema = 'main') =>
   db.prepare(`PRAGMA ${schema}.table_info(${quoted(table)})`).all() as Column[];

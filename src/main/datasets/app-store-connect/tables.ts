@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
+/** An app's days lie side by side: among those of all apps a year of them takes five times as long to read. */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS asc_daily_metrics (
   app_apple_id TEXT NOT NULL,
@@ -15,7 +16,7 @@ CREATE TABLE IF NOT EXISTS asc_daily_metrics (
   trials REAL NOT NULL DEFAULT 0,
   iap_count REAL NOT NULL DEFAULT 0,
   PRIMARY KEY (app_apple_id, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS asc_country_metrics (
   app_apple_id TEXT NOT NULL,
@@ -24,7 +25,7 @@ CREATE TABLE IF NOT EXISTS asc_country_metrics (
   downloads REAL NOT NULL DEFAULT 0,
   revenue REAL NOT NULL DEFAULT 0,
   PRIMARY KEY (app_apple_id, metric_date, country)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS asc_subscription_metrics_daily (
   app_apple_id TEXT NOT NULL,
@@ -42,7 +43,7 @@ CREATE TABLE IF NOT EXISTS asc_subscription_metrics_daily (
   billing_retries INTEGER NOT NULL DEFAULT 0,
   churn_rate REAL,
   PRIMARY KEY (app_apple_id, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS asc_analytics_daily_metrics (
   app_apple_id TEXT NOT NULL,
@@ -52,7 +53,7 @@ CREATE TABLE IF NOT EXISTS asc_analytics_daily_metrics (
   page_views_total INTEGER NOT NULL DEFAULT 0,
   page_views_unique INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (app_apple_id, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS asc_analytics_source_metrics (
   app_apple_id TEXT NOT NULL,
@@ -63,7 +64,7 @@ CREATE TABLE IF NOT EXISTS asc_analytics_source_metrics (
   page_views_total INTEGER NOT NULL DEFAULT 0,
   page_views_unique INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (app_apple_id, metric_date, source)
-);`;
+) WITHOUT ROWID;`;
 
 /** Syncs replace whole days over all apps; the primary keys lead with the app. */
 const TABLES_BY_DAY = [
@@ -78,23 +79,7 @@ export const appStoreDb = () => getDb('app_store_connect', createTables);
 
 function createTables(db: DatabaseSync): void {
   makeTables(db, TABLES);
-  for (const column of ['mrr_usd', 'arpu_usd', 'churn_rate']) {
-    allowUnknown(db, 'asc_subscription_metrics_daily', column);
-  }
   for (const table of TABLES_BY_DAY) {
     db.exec(`CREATE INDEX IF NOT EXISTS idx_${table}_metric_date ON ${table} (metric_date)`);
   }
-}
-
-/** Stores of earlier versions took what nobody knew for 0. */
-function allowUnknown(db: DatabaseSync, table: string, column: string): void {
-  const isFilled = db
-    .prepare('SELECT 1 FROM pragma_table_info(?) WHERE name = ? AND "notnull"')
-    .get(table, column);
-  if (!isFilled) return;
-  db.exec(`
-    ALTER TABLE ${table} RENAME COLUMN ${column} TO old_${column};
-    ALTER TABLE ${table} ADD COLUMN ${column} REAL;
-    UPDATE ${table} SET ${column} = old_${column};
-    ALTER TABLE ${table} DROP COLUMN old_${column}`);
 }

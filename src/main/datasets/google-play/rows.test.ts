@@ -66,9 +66,9 @@ test('a corrected file takes the place of what it told, and of nothing else', ()
   rows.upsertGooglePlayCountryMetrics([ofDay('2026-01-05', 'FR', { average_rating: 4.5 })]);
   rows.upsertGooglePlayCountryMetrics([ofDay('2026-01-05', 'AT', { installs: 13 })]);
   expect(totals().map((row) => [row.metric_date, row.country, row.installs])).toEqual([
+    ['2026-01-05', 'AT', 13],
     ['2026-01-05', 'FR', null],
     ['2026-02-05', 'DE', 7],
-    ['2026-01-05', 'AT', 13],
   ]);
 });
 

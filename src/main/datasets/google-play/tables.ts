@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
+/** An app's days lie side by side, as in the App Store's tables. */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS google_play_vitals_daily (
   package_name TEXT NOT NULL,
@@ -14,7 +15,7 @@ CREATE TABLE IF NOT EXISTS google_play_vitals_daily (
   user_perceived_anr_rate REAL,
   distinct_users INTEGER,
   PRIMARY KEY (package_name, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS google_play_daily_metrics (
   package_name TEXT NOT NULL,
@@ -43,7 +44,7 @@ CREATE TABLE IF NOT EXISTS google_play_daily_metrics (
   sales_orders REAL,
   source_object TEXT,
   PRIMARY KEY (package_name, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS google_play_country_metrics (
   package_name TEXT NOT NULL,
@@ -57,7 +58,7 @@ CREATE TABLE IF NOT EXISTS google_play_country_metrics (
   average_rating REAL,
   source_object TEXT,
   PRIMARY KEY (package_name, metric_date, country)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS google_play_store_performance_daily (
   package_name TEXT NOT NULL,
@@ -66,7 +67,7 @@ CREATE TABLE IF NOT EXISTS google_play_store_performance_daily (
   store_listing_visitors INTEGER NOT NULL DEFAULT 0,
   store_listing_conversion_rate REAL NOT NULL DEFAULT 0,
   PRIMARY KEY (package_name, metric_date)
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS google_play_store_performance_breakdowns (
   package_name TEXT NOT NULL,
@@ -84,7 +85,7 @@ CREATE TABLE IF NOT EXISTS google_play_store_performance_breakdowns (
     package_name, metric_date, breakdown, country, traffic_source, search_term, utm_source,
     utm_campaign
   )
-);
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS google_play_report_imports (
   bucket TEXT NOT NULL,
