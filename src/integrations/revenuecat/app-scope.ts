@@ -17,25 +17,32 @@ const GENERIC_NAME_TOKENS: ReadonlySet<string> = new Set([
 
 const MIN_NAME_LENGTH = 4;
 
-/** Those that the owner has attached, when there are any; else those that look like the listings. */
+/**
+ * Those that the owner has attached, when there are any; else those that look like the listings. The apps of
+ * one maker often begin alike, so a name says nothing about an app that is one of the `others`.
+ */
 export function resolveRevenueCatAppsForProduct(
   rcApps: readonly RcApp[],
   listings: readonly Listing[],
+  others: readonly Listing[] = [],
 ): RcApp[] {
   const attached = new Set(listings.flatMap(({ revenuecatAppIds }) => revenuecatAppIds));
   const isWanted = (app: RcApp) =>
     attached.size > 0
       ? attached.has(app.id)
-      : listings.some((listing) => rcAppMatchesListing(app, listing));
+      : isRevenueCatAppOf(app, listings) ||
+        (!isRevenueCatAppOf(app, others) &&
+          listings.some(({ appName }) => namesMatch(app.name, appName)));
   const apps = new Map(rcApps.filter(isWanted).map((app) => [app.id, app]));
   return [...apps.values()];
 }
 
-function rcAppMatchesListing(app: RcApp, listing: Listing): boolean {
+/** By the ids that the stores gave it. */
+export function isRevenueCatAppOf(app: RcApp, listings: readonly Listing[]): boolean {
   const keysOf = (ids: readonly (string | null)[]) => ids.map(keyOf).filter((key) => key !== '');
-  const known = keysOf([listing.appId, listing.storeAppId, listing.bundleId]);
+  const known = keysOf(listings.flatMap((one) => [one.appId, one.storeAppId, one.bundleId]));
   const keys = keysOf([app.bundleId, app.packageName, app.storeAppId, app.id]);
-  return keys.some((key) => known.includes(key)) || namesMatch(app.name, listing.appName);
+  return keys.some((key) => known.includes(key));
 }
 
 const keyOf = (value: string | null) => (value ?? '').trim().toLowerCase();

@@ -169,6 +169,16 @@ test.each([
   expect(found).toHaveLength(isFound ? 1 : 0);
 });
 
+test('a name that begins like another app’s of the same maker isn’t taken for it', () => {
+  const market = rcApp('Copper Market', { bundleId: 'com.a.market' });
+  const [own, other] = ['com.a.timer', 'com.a.market'].map((bundleId) =>
+    listing({ appId: bundleId, bundleId, appName: 'Copper Timer' }),
+  ) as [OwnerAppListing, OwnerAppListing];
+  expect(resolveRevenueCatAppsForProduct([market], [own], [other])).toEqual([]);
+  expect(resolveRevenueCatAppsForProduct([market], [other], [own])).toEqual([market]);
+  expect(resolveRevenueCatAppsForProduct([market], [own])).toEqual([market]);
+});
+
 test('a chart names the filter of its apps', () => {
   const country = { id: 'country', display_name: 'Country' };
   expect(findRevenueCatAppFilterName([country, { id: 'App', display_name: 'x' }])).toBe('App');

@@ -9,10 +9,11 @@ import { HOUR_MS } from '#common/times.ts';
 import { loadOwnerAppListings } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
-import { listingGroupKey } from '#server/product-groups.ts';
+import { listingGroupKey, type OwnerAppListing } from '#server/product-groups.ts';
 import {
   encodeRevenueCatAppFilter,
   findRevenueCatAppFilterName,
+  isRevenueCatAppOf,
   resolveRevenueCatAppsForProduct,
 } from './app-scope.ts';
 import { type ChartPoint, parseRcChartDailyPoints, rcChartRequest, readingOf } from './charts.ts';
@@ -116,16 +117,23 @@ async function summaryOf(
 type Project = RevenueCatCredentials & { projectId: string };
 type Scope = { project: Project; all: RcApp[]; matched: RcApp[] };
 
-/** The first project that has the product's apps; one that can't be asked matters only if no other has. */
+/**
+ * The first project that has the product's apps, by their ids or else by a name like theirs; one that can't be
+ * asked matters only if no other has.
+ */
 async function scopeOf(ownerEmail: string, appId: string): Promise<Scope | null> {
   const [projects, listings] = await Promise.all([
     getAllRevenueCatCredentialsFull(ownerEmail),
     loadOwnerAppListings(ownerEmail),
   ]);
   const app = listings.find((one) => one.appId === appId || one.storeAppId === appId);
+  const isOfProduct = (one: OwnerAppListing) =>
+    app !== undefined && listingGroupKey(one) === listingGroupKey(app);
   const product = app
-    ? listings.filter((one) => listingGroupKey(one) === listingGroupKey(app))
+    ? listings.filter(isOfProduct)
     : [{ appId, storeAppId: appId, bundleId: null, appName: null, revenuecatAppIds: [] }];
+  const others = listings.filter((one) => !isOfProduct(one));
+  let named: Scope | null = null;
   let failure: unknown;
   for (const credentials of projects) {
     try {
@@ -133,14 +141,16 @@ async function scopeOf(ownerEmail: string, appId: string): Promise<Scope | null>
       const all = await cache.get(`rc-project-apps:${projectId}`, PROJECT_APPS_TTL_MS, () =>
         listProjectApps(credentials.secretKey, projectId),
       );
-      const matched = resolveRevenueCatAppsForProduct(all, product);
-      if (matched.length > 0) return { project: { ...credentials, projectId }, all, matched };
+      const matched = resolveRevenueCatAppsForProduct(all, product, others);
+      const scope = { project: { ...credentials, projectId }, all, matched };
+      if (matched.some((app) => isRevenueCatAppOf(app, product))) return scope;
+      if (matched.length > 0) named ??= scope;
     } catch (error) {
       failure ??= error;
     }
   }
-  if (failure) throw failure;
-  return null;
+  if (failure && !named) throw failure;
+  return named;
 }
 
 export async function findRevenueCatScopeForApp(
