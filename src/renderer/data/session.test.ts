@@ -69,6 +69,14 @@ test('a call carries the token and answers what lies in the envelope, nothing in
   expect(await callApi(read, {})).toEqual({ runs: [] });
 });
 
+test('a viewer hears that they may not change a row, which the database passes over', async () => {
+  const { active } = useWorkspaceStore.getState();
+  onTestFinished(() => useWorkspaceStore.setState({ active }));
+  useWorkspaceStore.setState({ active: active && { ...active, role: 'viewer' } });
+  const change = async () => supabase.from('user_apps').update({ app_name: 'Mine' }).eq('id', 'a1');
+  await expect(change()).rejects.toThrow("Your role in this workspace doesn't allow this.");
+});
+
 test('whoever has a seat for some apps names one with each call', async () => {
   const { active } = useWorkspaceStore.getState();
   onTestFinished(() => useWorkspaceStore.setState({ active }));

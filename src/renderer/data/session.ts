@@ -12,6 +12,7 @@ import { type Database, databaseOf } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { MINUTE_MS } from '#common/times.ts';
+import { roleAtLeast } from '#common/workspace-roles.ts';
 import { desktopAuthStorage } from './auth-storage.ts';
 import { hostedService } from './bridge.ts';
 import { useReachability, watchedFetch } from './reachability.ts';
@@ -35,6 +36,10 @@ const SIGNED_OUT: SessionState = { session: null, isLoading: false, hasExpired: 
 
 export const useSessionStore = create<SessionState>()(() => ({ ...SIGNED_OUT, isLoading: true }));
 
+const READS = new Set([undefined, 'GET', 'HEAD']);
+/** What somebody has looked at is theirs, whosever workspace it was in. */
+const OWN = /app_explorer_history/;
+
 /** There once `initSupabase` has run, which comes before the first screen. */
 export let supabase: Database;
 
@@ -55,6 +60,11 @@ export function createSupabaseClient(): Database {
   const tables = new PostgrestClient(`${databaseUrl}/rest/v1`, {
     schema: 'public',
     fetch: async (input, init) => {
+      const { role = 'owner' } = useWorkspaceStore.getState().active ?? {};
+      // A viewer's change reaches no row, and the database takes that for an answer.
+      if (!READS.has(init?.method) && !OWN.test(String(input)) && !roleAtLeast(role, 'editor')) {
+        return Response.json({ code: '42501', message: 'permission denied' }, { status: 403 });
+      }
       const { data } = await auth.getSession();
       const headers = new Headers(init?.headers);
       headers.set('apikey', databaseKey);
