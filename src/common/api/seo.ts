@@ -79,6 +79,8 @@ export type KeywordFilter = InProject & {
   sort?: KeywordSort;
   direction?: 'asc' | 'desc';
   search?: string;
+  /** Those of these lines alone. */
+  among?: string;
   tag?: string;
   active?: 'true' | 'false';
   limit?: number;

@@ -171,6 +171,7 @@ test('keywords are tracked once, and listed by what is asked for', async () => {
     'surf forecast',
   ]);
   expect(await listed('&search=OO')).toEqual(['moon']);
+  expect(await listed('&among=moon%0Asea')).toEqual(['moon']);
   expect(await listed('&band=top10')).toEqual([]);
   const stranger = await ask('GET', `/keywords/${tide?.id}`, undefined, 'other@x.example');
   expect(stranger).toMatchObject({ message: 'Keyword not found.' });

@@ -29,6 +29,7 @@ export const keywords: Handlers<typeof seoKeywordRoutes> = {
       sort: textIn(given.sort) as KeywordSort | undefined,
       direction: textIn(given.direction),
       search: textIn(given.search),
+      among: textIn(given.among)?.split('\n'),
       tag: textIn(given.tag),
       active: active === undefined ? undefined : active === 'true',
       limit: numberIn(given.limit),

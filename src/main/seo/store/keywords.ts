@@ -75,6 +75,7 @@ export type KeywordFilter = {
   sort?: KeywordSort | undefined;
   direction?: string | undefined;
   search?: string | undefined;
+  among?: readonly string[] | undefined;
   tag?: string | undefined;
   active?: boolean | undefined;
   limit?: number | undefined;
@@ -89,12 +90,13 @@ export function listKeywords(
   projectId: string,
   filter: KeywordFilter = {},
 ): { keywords: SeoKeyword[]; total: number } {
-  const { band, sort = 'position', direction, search, tag, active, limit, offset } = filter;
+  const { band, sort = 'position', direction, search, among, tag, active, limit, offset } = filter;
   const asked = where([
     ['k.project_id = ?', projectId],
     active === undefined ? null : ['k.is_active = ?', active ? 1 : 0],
     bandClause(band),
     search ? ['instr(k.keyword, ?) > 0', search.trim().toLowerCase()] : null,
+    among ? ['k.keyword IN (SELECT value FROM json_each(?))', JSON.stringify(among)] : null,
     tag ? ['instr(k.tags, ?) > 0', JSON.stringify(tag)] : null,
   ]);
   const column = SORT_COLUMNS[sort] ?? SORT_COLUMNS.position;

@@ -12,6 +12,9 @@ import { useLatestScan } from './projects.ts';
 /** A scan writes one position after the other. */
 const SCANNING_POLL_MS = 3000;
 
+/** As many as are ever told at once. */
+const MOST_KEYWORDS = 500;
+
 export function useSeoKeywords(filter: KeywordFilter) {
   const isScanning = useLatestScan(filter.project).scan?.status === 'pending';
   return useApiQuery(routes.listKeywords, filter, {
@@ -19,6 +22,17 @@ export function useSeoKeywords(filter: KeywordFilter) {
     ...(isScanning && { refetchInterval: SCANNING_POLL_MS }),
     placeholderData: keepPreviousData,
   });
+}
+
+/** Which of what a search has found the project tracks already. */
+export function useTrackedAmong(project: string, rows: readonly { keyword: string }[] = []) {
+  const among = rows.map(({ keyword }) => keyword).join('\n');
+  const { data } = useApiQuery(
+    routes.listKeywords,
+    among ? { project, among, limit: MOST_KEYWORDS } : null,
+    { ...KEPT_FRESH, placeholderData: keepPreviousData },
+  );
+  return new Set(data?.keywords.map(({ keyword }) => keyword));
 }
 
 export const useAddSeoKeywords = () => useApiChange(routes.addKeywords, ...ALL_SEO);

@@ -19,7 +19,7 @@ import {
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';
-import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
+import { useAddSeoKeywords, useKeywordResearch, useTrackedAmong } from '../data/keywords.ts';
 import { useIsLocalSeo } from '../mode.ts';
 import { usePrice, useTrackingPrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -34,9 +34,6 @@ const MODES = [
   { value: 'metrics', label: 'Metrics' },
 ] as const;
 
-/** As many as are ever told at once. */
-const MOST_KEYWORDS = 500;
-
 export const SeoResearchPanel = () => (
   <SeoProjectGate>{(project) => <Research project={project} />}</SeoProjectGate>
 );
@@ -50,8 +47,7 @@ function Research({ project }: { project: SeoProject }) {
   const adding = useAddSeoKeywords();
   const price = usePrice('ideas');
   const trackingPrice = useTrackingPrice(selection.size);
-  const known = useSeoKeywords({ project: project.id, limit: MOST_KEYWORDS });
-  const tracked = new Set(known.data?.keywords.map(({ keyword }) => keyword));
+  const tracked = useTrackedAmong(project.id, found?.rows);
   const words = listedIn(text);
   const run = (event: FormEvent) => {
     event.preventDefault();
