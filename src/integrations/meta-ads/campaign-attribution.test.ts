@@ -70,6 +70,21 @@ test.each([
   expect(classifyMetaCampaign(id, name, sources)).toMatchObject({ scope, matchedBy });
 });
 
+test.each([
+  ['6', null, 'promoted_object'],
+  ['7', 'Copper Market spring', 'name'],
+])('campaign %s "%s" is for the other of two apps that begin alike', (id, name, matchedBy) => {
+  const promotedObject = { application_id: '901', object_store_url: null };
+  const objectStoreUrls = { itunes: 'https://apps.apple.com/app/id44' };
+  const alike = {
+    thisListings: [listing('33', 'Copper Timer')],
+    otherListings: [listing('44', 'Copper Market')],
+    advertisableApps: [{ applicationId: '901', name: 'Copper Market', objectStoreUrls }],
+    adSets: [{ ...adSet('6', null), promotedObject }],
+  };
+  expect(classifyMetaCampaign(id, name, alike)).toMatchObject({ scope: 'other_app', matchedBy });
+});
+
 test('rows are divided by their campaigns, each of which is told once', () => {
   const rows = [
     { campaign_id: '1', spend: '2' },

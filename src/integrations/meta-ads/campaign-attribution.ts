@@ -124,16 +124,19 @@ export function namesMatch(left: string | null, right: string | null): boolean {
   );
 }
 
+const findAtItsAddress = (apps: readonly MetaAdvertisableApp[], listing: PromotedListing) =>
+  apps.find(({ objectStoreUrls }) =>
+    Object.values(objectStoreUrls).some((url) => pointsAt(listing, url)),
+  ) ?? null;
+
 /** By its address in the store, else by its name. */
-export function resolveMetaAdvertisableForListing(
+export const resolveMetaAdvertisableForListing = (
   apps: readonly MetaAdvertisableApp[],
   listing: PromotedListing,
-): MetaAdvertisableApp | null {
-  const byAddress = apps.find(({ objectStoreUrls }) =>
-    Object.values(objectStoreUrls).some((url) => pointsAt(listing, url)),
-  );
-  return byAddress ?? apps.find(({ name }) => namesMatch(name, listing.appName)) ?? null;
-}
+): MetaAdvertisableApp | null =>
+  findAtItsAddress(apps, listing) ??
+  apps.find(({ name }) => namesMatch(name, listing.appName)) ??
+  null;
 
 export function promotedObjectMatchesListing(
   promoted: PromotedObject | null,
@@ -156,7 +159,10 @@ export const listingLabel = ({ appName, storeAppId, appId }: PromotedListing): s
 
 // Deciding
 
-/** What a campaign's ad sets promote counts before any name, and the app itself before the others. */
+/**
+ * What a campaign's ad sets promote counts before any name, and the app itself before the others. A maker's apps
+ * may begin alike, so a likeness counts only where no app is meant for certain.
+ */
 export function classifyMetaCampaign(
   campaignId: string,
   campaignName: string | null,
@@ -167,15 +173,19 @@ export function classifyMetaCampaign(
   const adSets = sources.adSets.filter((adSet) => adSet.campaignId === id);
   const text = [name, ...adSets.map((adSet) => adSet.name)].filter(Boolean).join(' · ');
 
-  const promotes = (listing: PromotedListing) => {
-    const application = resolveMetaAdvertisableForListing(sources.advertisableApps, listing);
+  const promotes = (find: typeof findAtItsAddress) => (listing: PromotedListing) => {
+    const application = find(sources.advertisableApps, listing);
     return adSets.some((adSet) =>
       promotedObjectMatchesListing(adSet.promotedObject, listing, application),
     );
   };
   const isNamed = (listing: PromotedListing) => text !== '' && textMentionsListing(text, listing);
+  const isNamedInFull = ({ appName }: PromotedListing) =>
+    plain(appName).length >= SHORTEST_NAME && plain(text).includes(plain(appName));
   for (const [matchedBy, matches] of [
-    ['promoted_object', promotes],
+    ['promoted_object', promotes(findAtItsAddress)],
+    ['promoted_object', promotes(resolveMetaAdvertisableForListing)],
+    ['name', isNamedInFull],
     ['name', isNamed],
   ] as const) {
     for (const [scope, listings] of [
