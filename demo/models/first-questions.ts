@@ -23,6 +23,17 @@ const TALKS: readonly Talk[] = [
     about: /^(?:hi|hello|hey|good (?:morning|evening))\b.{0,12}$/i,
     say: () => 'Hello! Ask me how your apps are doing, or what you could change next.',
   },
+  // What the buttons of a briefing's to-dos ask.
+  {
+    about: /^About today's briefing: "reply\b/i,
+    tool: 'get_unanswered_reviews',
+    say: replySteps,
+  },
+  {
+    about: /^About today's briefing: "find out what changed\b/i,
+    tool: 'asc_list_app_versions',
+    say: searchSteps,
+  },
   {
     about: /^(?:please )?write\b.*\b(?:push|notification)\b/i,
     say: () =>
@@ -365,6 +376,36 @@ function androidInstalls({ apps, note }: LooseRecord): string {
     return `- **${fieldsOf(app).appName}**: ${whole(value)} installs from ${from} to ${to}`;
   });
   return lines.length > 0 ? ['On Google Play:', '', ...lines].join('\n') : String(note);
+}
+
+function replySteps({ reviews }: LooseRecord): string {
+  const [newest, ...others] = asArray(reviews).map(fieldsOf);
+  if (!newest) return 'None of your bad reviews waits for an answer any more.';
+  const { title, body, reviewer } = newest;
+  const alike = others.filter((one) => one.title === title).length;
+  return [
+    `1. Open Reviews and begin with "${title ?? body}" by ${reviewer}${alike > 0 ? `: ${alike} more say the same` : ''}.`,
+    '2. Press Reply and paste this:',
+    '',
+    '> Thank you for telling us, and sorry for the trouble. We are working on it, and will write here once it is mended.',
+    '',
+    '3. When the update is out, change the answer and ask them to try again.',
+  ].join('\n');
+}
+
+function searchSteps({ versions }: LooseRecord, system: string): string {
+  const live = asArray(versions)
+    .map(fieldsOf)
+    .find(({ state }) => state === 'READY_FOR_SALE');
+  const day = String(live?.createdDate ?? '').slice(0, 10);
+  const said = /one star: (“.+”)$/m.exec(system)?.[1];
+  return [
+    `1. Version ${live?.versionString} is live since ${day}: compare that day with the one on which the figures began to fall.`,
+    said
+      ? `2. Install it anew and try what people write: ${said}`
+      : '2. Install it anew and go through the first minutes as a new customer.',
+    '3. Mend what you find, and ask Apple for an expedited review.',
+  ].join('\n');
 }
 
 /** The worst that runs, beside the one that earns most. */

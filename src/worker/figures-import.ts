@@ -1,6 +1,7 @@
 /** Keeps the figures of local syncs coming: the newest first, the older ones while others go on. */
 
 import { errorMessage } from '#common/error-message.ts';
+import { forgetRevenueCatSummaries } from '#integrations/revenuecat/summary.ts';
 import { createLogger } from '#node/logger.ts';
 import type { LocalDb } from '#server/database/connection.ts';
 import { beginImport, type ConnectorImportResult } from './connector-import.ts';
@@ -35,7 +36,8 @@ export function createFiguresImport(
     await stop();
     cancellation = new AbortController();
     const { finish, ...result } = await beginImport(db, connectorDbPaths, owner);
-    older = finish(cancellation.signal);
+    forgetRevenueCatSummaries();
+    older = finish(cancellation.signal).then(forgetRevenueCatSummaries);
     older.catch((error) => log.warn(`older figures did not arrive: ${errorMessage(error)}`));
     return result;
   });

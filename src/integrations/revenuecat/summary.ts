@@ -71,6 +71,7 @@ export type RevenueCatSummary = RetentionSummary &
     }[];
   };
 
+const SUMMARY_KEY = 'rc-cofounder-summary:';
 const SUMMARY_TTL_MS = 2 * 60_000;
 const PROJECT_APPS_TTL_MS = HOUR_MS;
 const DAYS = 30;
@@ -83,9 +84,12 @@ export function collectRevenueCatSummary(
   ownerEmail: string,
   appId: string | null,
 ): Promise<RevenueCatSummary | null> {
-  const key = `rc-cofounder-summary:${ownerEmail.toLowerCase()}:${appId ?? '_project'}`;
+  const key = `${SUMMARY_KEY}${ownerEmail.toLowerCase()}:${appId ?? '_project'}`;
   return cache.get(key, SUMMARY_TTL_MS, () => summaryOf(ownerEmail, appId));
 }
+
+/** Newer figures are stored: whoever asked just before the sync would still get the old ones. */
+export const forgetRevenueCatSummaries = (): void => cache.invalidatePrefix(SUMMARY_KEY);
 
 async function summaryOf(
   ownerEmail: string,
