@@ -3,7 +3,7 @@ import type { TableName } from '#common/database.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
-import { reviewAction } from './action-review.ts';
+import { confirmAction, reviewAction } from './action-review.ts';
 import type { ActionProvider } from './executor-interface.ts';
 import { PROVIDER_MAP } from './providers.ts';
 
@@ -165,6 +165,12 @@ test('of several approvals at once one is carried out', async () => {
   });
   expect(await decide(cutOff)).toMatchObject({ result: { status: 'approved' } });
   expect(execute).toHaveBeenCalledTimes(1);
+  const found = { ownerEmail, actionId: await propose({ status: 'approved', reviewed_at: long }) };
+  expect(await confirmAction(found)).toMatchObject({ status: 409 });
+  await decide(found.actionId);
+  expect(await confirmAction(found)).toMatchObject({ result: { status: 'applied' } });
+  expect(execute).toHaveBeenCalledTimes(1);
+
   expect(await decide(cutOff)).toMatchObject({ result: { status: 'applied' } });
   const { data } = await client.from('cofounder_actions').select('last_error').eq('id', cutOff);
   expect(data).toEqual([{ last_error: null }]);

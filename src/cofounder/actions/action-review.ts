@@ -5,7 +5,7 @@ import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/ac
 import { unlessRefused } from '#common/database.ts';
 import { asRecord, directRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
-import { isOutcomeUnknown } from '#common/service-error.ts';
+import { isOutcomeUnknown, OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { createLogger } from '#node/logger.ts';
@@ -40,11 +40,15 @@ type ReviewRequest = {
   appIds?: readonly string[] | null;
 };
 
+type ReviewedResult = {
+  status: ActionStatus;
+  externalId?: string | undefined;
+  detail?: string | undefined;
+  error?: string | undefined;
+};
+
 type ReviewOutcome =
-  | {
-      ok: true;
-      result: { status: ActionStatus; externalId?: string; detail?: string; error?: string };
-    }
+  | { ok: true; result: ReviewedResult }
   /** 404: no such action; 409: too late for a decision. */
   | { ok: false; status: 404 | 409; error: string };
 
@@ -101,7 +105,19 @@ async function review(request: ReviewRequest): Promise<ReviewOutcome> {
   return { ok: true, result: await carryOut(row, integration) };
 }
 
-function readAction({ ownerEmail, actionId, appIds }: ReviewRequest) {
+/** The owner has looked: what nobody knew of was done. */
+export async function confirmAction(
+  request: Omit<ReviewRequest, 'decision'>,
+): Promise<ReviewOutcome> {
+  const row = (await unlessRefused('no such value', readAction(request)))?.data;
+  if (!row) return { ok: false, status: 404, error: 'Action not found' };
+  if (row.status !== 'approved' || !row.last_error?.startsWith(OUTCOME_UNKNOWN)) {
+    return { ok: false, status: 409, error: 'What became of this action is known' };
+  }
+  return { ok: true, result: await settle(row, {}) };
+}
+
+function readAction({ ownerEmail, actionId, appIds }: Omit<ReviewRequest, 'decision'>) {
   const rows = supabase
     .from('cofounder_actions')
     .select(COLUMNS)
@@ -137,7 +153,7 @@ function claimAction(row: ActionRow, decision: 'approved' | 'rejected') {
 const providerOf = ({ payload }: ActionRow) => resolveProviderId(payload) ?? payload.type;
 
 async function carryOut(row: ActionRow, integration: Integration | null) {
-  const { id, owner_email: ownerEmail, payload } = row;
+  const { id, owner_email: ownerEmail } = row;
   const providerId = providerOf(row);
   const renewal = setInterval(() => void renewClaim(id), RENEWAL_MS);
   const result = await execute(row, providerId, integration).finally(() => clearInterval(renewal));
@@ -152,7 +168,17 @@ async function carryOut(row: ActionRow, integration: Integration | null) {
     return { status: 'approved', error: message } as const;
   }
 
-  const { externalId, detail } = result;
+  const settled = await settle(row, result);
+  if (integration?.last_error) await persistIntegrationLastError(ownerEmail, providerId, null);
+  return settled;
+}
+
+/** It was done: that is recorded, and what it brings can be measured from now on. */
+async function settle(
+  row: ActionRow,
+  { externalId, detail }: Pick<ReviewedResult, 'externalId' | 'detail'>,
+): Promise<ReviewedResult> {
+  const { id, payload } = row;
   const now = new Date().toISOString();
   const record = supabase
     .from('cofounder_actions')
@@ -170,12 +196,11 @@ async function carryOut(row: ActionRow, integration: Integration | null) {
     })
     .eq('id', id);
   const isRecorded = await optional(`the record that ${id} was carried out`, null, record);
-  if (integration?.last_error) await persistIntegrationLastError(ownerEmail, providerId, null);
   if (!isDraftReference(externalId)) await followUp(row, now);
   const error = isRecorded
     ? undefined
     : "The change was made, but that couldn't be recorded here. Don't approve it again.";
-  return { status: 'applied', externalId, detail, error } as const;
+  return { status: 'applied', externalId, detail, error };
 }
 
 /** Others tell by it that the execution goes on. */

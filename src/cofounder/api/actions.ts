@@ -18,7 +18,7 @@ import {
   reconcileStaleActionErrors,
 } from '#server/stale-action-errors.ts';
 import { getOutcomesForActions } from '../actions/action-outcomes.ts';
-import { reviewAction as review } from '../actions/action-review.ts';
+import { confirmAction as confirm, reviewAction as review } from '../actions/action-review.ts';
 import { keepDelegationRunsCurrent, pollDelegationRuns } from '../actions/delegation/polling.ts';
 import { recordRecommendationFeedback } from '../actions/recommendation-feedback.ts';
 
@@ -132,7 +132,22 @@ export const reviewAction: Handler<typeof actionRoutes.reviewAction> = async (
   { actionId, decision },
 ) => {
   if (!isDecision(decision)) return refuseDecision(c);
-  const outcome = await reviewFor(c, String(actionId), decision);
+  return answerFor(c, actionId, await reviewFor(c, String(actionId), decision));
+};
+
+export const confirmAction: Handler<typeof actionRoutes.confirmAction> = async (
+  c,
+  { actionId },
+) => {
+  const action = { ownerEmail: ownerOf(c), actionId: String(actionId), appIds: appsOfSeat(c) };
+  return answerFor(c, actionId, await confirm(action));
+};
+
+async function answerFor(
+  c: ServerContext,
+  actionId: unknown,
+  outcome: Awaited<ReturnType<typeof review>>,
+) {
   if (!outcome.ok) {
     const code = { 404: 'NOT_FOUND', 409: 'INVALID_STATE' }[outcome.status];
     return error(c, code, outcome.error, outcome.status);
@@ -144,7 +159,7 @@ export const reviewAction: Handler<typeof actionRoutes.reviewAction> = async (
     .overrideTypes<ActionRow>()
     .single();
   return ok(c, { ...shown(data), executionResult: outcome.result });
-};
+}
 
 export const deleteAction: Handler<typeof actionRoutes.deleteAction> = async (c, { actionId }) => {
   const id = String(actionId);

@@ -108,6 +108,11 @@ export const actionRoutes = {
     { actionId: string; decision: ActionDecision },
     CofounderAction & { executionResult: ExecutionResult }
   >()('PATCH', '/cofounder/actions/:actionId/review'),
+  /** Where nobody knew whether it was done, the owner has looked: it was. */
+  confirmAction: coreRoute<
+    { actionId: string },
+    CofounderAction & { executionResult: ExecutionResult }
+  >()('POST', '/cofounder/actions/:actionId/confirm'),
   deleteAction: coreRoute<{ actionId: string }, { id: string; deleted: true }>()(
     'DELETE',
     '/cofounder/actions/:actionId',

@@ -1,10 +1,11 @@
 /** What the co-founder wants to change: proposals to decide on, and what became of the earlier ones. */
 
-import { RotateCw, SquareKanban, Trash2, Undo2 } from 'lucide-react';
+import { Check, RotateCw, SquareKanban, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { proposedTextOf, reasonOf, resolveProviderId } from '#common/action-types.ts';
 import { getProvider } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
@@ -318,7 +319,13 @@ function NextStep({ card: { id, action, column }, error, isPending, board }: Car
         : null;
   if (!step) return null;
   return (
-    <StopWrap stopPropagation className="relative">
+    <StopWrap stopPropagation className="relative flex gap-1">
+      {column === 'approved' && error?.startsWith(OUTCOME_UNKNOWN) && (
+        <Button variant="soft" size="xs" onClick={() => board.confirm(id)}>
+          <Check aria-hidden />
+          It was done
+        </Button>
+      )}
       <Button variant="soft" size="xs" isBusy={isPending} onClick={step.run}>
         <step.icon aria-hidden />
         {step.label}

@@ -7,6 +7,7 @@ import { inChunks } from '#common/chunks.ts';
 import {
   useActions,
   useBulkReviewActions,
+  useConfirmAction,
   useDeleteAction,
   useRestoreAction,
   useReviewAction,
@@ -35,6 +36,7 @@ export function useBoard(appId: string | undefined) {
   const reviewAll = useBulkReviewActions();
   const remove = useDeleteAction();
   const restore = useRestoreAction();
+  const confirm = useConfirmAction();
 
   const actions = [...(latest.data?.actions ?? []), ...(waiting.data?.actions ?? [])];
   const cards = [...new Map(actions.map((action) => [action.id, cardOf(action)])).values()]
@@ -91,6 +93,12 @@ export function useBoard(appId: string | undefined) {
       send(id, null, 'Failed to delete', async () => {
         await remove.mutateAsync({ actionId: id });
         return undefined;
+      }),
+    /** It was done, though nobody knew. */
+    confirm: (id: string) =>
+      send(id, 'applied', 'Failed', async () => {
+        const { executionResult } = await confirm.mutateAsync({ actionId: id });
+        return executionResult.error;
       }),
     restore: (id: string) =>
       send(id, 'proposed', 'Failed to restore', async () => {

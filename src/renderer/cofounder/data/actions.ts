@@ -36,6 +36,9 @@ const OUTDATED_BY_REVIEW = [
 
 export const useReviewAction = () => useApiChange(actionRoutes.reviewAction, ...OUTDATED_BY_REVIEW);
 
+export const useConfirmAction = () =>
+  useApiChange(actionRoutes.confirmAction, ...OUTDATED_BY_REVIEW);
+
 export const useBulkReviewActions = () =>
   useApiChange(actionRoutes.bulkReviewActions, ...OUTDATED_BY_REVIEW);
 
