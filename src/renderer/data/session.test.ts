@@ -77,14 +77,14 @@ test('a viewer hears that they may not change a row, which the database passes o
   await expect(change()).rejects.toThrow("Your role in this workspace doesn't allow this.");
 });
 
-test('whoever has a seat for some apps names one with each call', async () => {
+test('whoever has a seat for some apps names one to the co-founder', async () => {
   const { active } = useWorkspaceStore.getState();
   onTestFinished(() => useWorkspaceStore.setState({ active }));
   useWorkspaceStore.setState({ active: active && { ...active, appScope: ['a1', 'a2'] } });
   callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: {} });
-  await callApi(coreRoute<{ limit: number }, object>()('GET', '/x'), { limit: 5 });
+  await callApi(coreRoute<{ limit: number }, object>()('GET', '/cofounder/x'), { limit: 5 });
   expect(callAuthenticatedApi).toHaveBeenLastCalledWith(
-    expect.objectContaining({ path: '/x?limit=5&user_app_id=a1' }),
+    expect.objectContaining({ path: '/cofounder/x?limit=5&user_app_id=a1' }),
   );
 });
 

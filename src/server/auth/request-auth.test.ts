@@ -177,6 +177,7 @@ test.each([
   ],
   ['/v1/cofounder/ask?appId=123&appId=456', undefined, 'WORKSPACE_APP_FORBIDDEN'],
   [`/v1/cofounder/ask?userAppId=${limitedApp}`, undefined, 200],
+  ['/v1/connect/meta-ads/campaigns?appId=123', undefined, 'WORKSPACE_APP_SCOPE_REQUIRED'],
   ['/v1/apps?packageName=com.a.tides', undefined, 200],
   ['/v1/apps?packageName=com.b.waves', undefined, 'WORKSPACE_APP_FORBIDDEN'],
   ['/v1/cofounder/ask?appId=%20', {}, 'WORKSPACE_APP_SCOPE_REQUIRED'],

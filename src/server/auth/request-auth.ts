@@ -12,7 +12,12 @@ import { scopesAllow, validateApiKey } from './api-keys.ts';
 import { authenticateLocalRequest } from './local.ts';
 import { isUuid, resolveWorkspaceMembership } from './membership.ts';
 import { appIdsInRequest } from './named-apps.ts';
-import { isAccountLevelPath, isPersonalPath, minRoleForRequest } from './role-policy.ts';
+import {
+  isAccountLevelPath,
+  isAnsweredBySeat,
+  isPersonalPath,
+  minRoleForRequest,
+} from './role-policy.ts';
 import { resolveSupabaseToken } from './tokens.ts';
 import { roleRequired, type WorkspaceContext } from './workspace.ts';
 
@@ -140,7 +145,9 @@ function outsideOfSeat(c: ServerContext, storeAppIds: readonly string[] | null):
       403,
     );
   }
-  if (named.length > 0 || !isAccountLevelPath({ path: c.req.path })) return null;
+  const { path } = c.req;
+  if (!isAccountLevelPath({ path }) || (named.length > 0 && isAnsweredBySeat({ path })))
+    return null;
   return refusal(
     'WORKSPACE_APP_SCOPE_REQUIRED',
     'Your seat in this workspace is limited to specific apps; this account-level feature is not available.',

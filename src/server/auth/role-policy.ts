@@ -54,6 +54,10 @@ export function isPersonalPath({ path }: Pick<RequestLine, 'path'>): boolean {
   return PERSONAL_PATHS.test(routerPath(path));
 }
 
+/** The co-founder answers about the apps of a seat alone; keys and ad accounts are those of all apps. */
+export const isAnsweredBySeat = ({ path }: Pick<RequestLine, 'path'>): boolean =>
+  routerPath(path).startsWith('/cofounder/');
+
 export function isAccountLevelPath({ path }: Pick<RequestLine, 'path'>): boolean {
   const target = routerPath(path);
   return ACCOUNT_LEVEL_PATHS.some((pattern) => pattern.test(target));

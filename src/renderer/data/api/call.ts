@@ -45,10 +45,15 @@ async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknow
   return reply.data;
 }
 
-/** Whoever has a seat for some apps must name one with each request. What is answered is about all of them. */
+/**
+ * Whoever has a seat for some apps must name one with each question to the co-founder, which answers about all
+ * of them.
+ */
 function withinSeat(path: string, active: WorkspaceSummary | null): string {
   const [app] = active?.appScope ?? [];
-  return app ? `${path}${path.includes('?') ? '&' : '?'}user_app_id=${app}` : path;
+  return app && path.startsWith('/cofounder/')
+    ? `${path}${path.includes('?') ? '&' : '?'}user_app_id=${app}`
+    : path;
 }
 
 /** The co-founder on this machine has a token of its own. */
