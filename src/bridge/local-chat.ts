@@ -72,7 +72,8 @@ export type LocalChatRequests = {
   /** The 100 most recently used. */
   listLocalChatThreads: () => Promise<LocalChatThread[]>;
   /** Oldest first. */
-  listLocalChatMessages: (threadId: string) => Promise<LocalChatMessage[]>;
+  /** From the oldest on, some at a time: `offset` is how many are there already. */
+  listLocalChatMessages: (threadId: string, offset: number) => Promise<LocalChatMessage[]>;
   /** Whether there was one to delete. */
   deleteLocalChatThread: (threadId: string) => Promise<boolean>;
   deleteLocalChatMessage: (messageId: string) => Promise<boolean>;

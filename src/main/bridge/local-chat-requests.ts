@@ -4,6 +4,9 @@ import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import type { streamLocalChatMessage } from '#main/local-chat/chat.ts';
 import { type RequestHandlers, whenAsked } from './register.ts';
 
+/** Others have their turn between the parts of a long chat. */
+const MESSAGES_AT_ONCE = 200;
+
 type Services = Parameters<typeof streamLocalChatMessage>[1];
 
 export function localChatRequests(services: Services) {
@@ -21,7 +24,8 @@ export function localChatRequests(services: Services) {
       });
     },
     listLocalChatThreads: database.listLocalChatThreads,
-    listLocalChatMessages: database.listLocalChatMessages,
+    listLocalChatMessages: (threadId, offset) =>
+      database.listLocalChatMessages(threadId, { offset, limit: MESSAGES_AT_ONCE }),
     deleteLocalChatThread: database.deleteLocalChatThread,
     deleteLocalChatMessage: database.deleteLocalChatMessage,
   } satisfies Partial<RequestHandlers>;

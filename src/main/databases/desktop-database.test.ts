@@ -128,6 +128,8 @@ test('a chat keeps its model and its app until it is told otherwise', () => {
     'Hello',
     'Hi',
   ]);
+  const second = db.listLocalChatMessages(threadId, { offset: 1, limit: 5 });
+  expect(second).toMatchObject([{ content: 'Hi' }]);
   expect(db.deleteLocalChatThread(threadId)).toBe(true);
   expect(db.listLocalChatMessages(threadId)).toEqual([]);
   expect(db.deleteLocalChatThread(threadId)).toBe(false);

@@ -73,13 +73,13 @@ export function chatRows(db: DatabaseSync) {
       return stored;
     },
 
-    listLocalChatMessages(threadId: string): LocalChatMessage[] {
+    listLocalChatMessages(threadId: string, { offset = 0, limit = -1 } = {}): LocalChatMessage[] {
       return db
         .prepare(
           `SELECT ${MESSAGE_COLUMNS} FROM local_chat_messages
-           WHERE thread_id = ? ORDER BY created_at, rowid`,
+           WHERE thread_id = ? ORDER BY created_at, rowid LIMIT ? OFFSET ?`,
         )
-        .all(threadId)
+        .all(threadId, limit, offset)
         .map((row) => ({ ...row }) as LocalChatMessage);
     },
 
