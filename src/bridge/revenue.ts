@@ -167,6 +167,8 @@ export type RevenueCatQuery = PeriodQuery & {
   projectId?: string | null;
 };
 
+export type SyncedAdsQuery = { level: string; offset?: number };
+
 export type RevenueRequests = {
   getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatPage>;
   getKeywordIntelligence: (
@@ -174,9 +176,10 @@ export type RevenueRequests = {
     signal?: AbortSignal,
   ) => Promise<KeywordIntelligencePage>;
   getRoasWorkflow: (query: RoasWorkflowQuery, signal?: AbortSignal) => Promise<RoasWorkflowPayload>;
-  /** As the last sync found it; null for a level that was never synced. */
-  getMetaAdsIntelligenceLocal: (query: { level: string }) => Promise<AdsIntelligencePayload | null>;
-  getTikTokAdsIntelligenceLocal: (query: {
-    level: string;
-  }) => Promise<AdsIntelligencePayload | null>;
+  /**
+   * As the last sync found it; null for a level that was never synced. Of the rows only some that follow the
+   * first `offset`.
+   */
+  getMetaAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsIntelligencePayload | null>;
+  getTikTokAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsIntelligencePayload | null>;
 };

@@ -5,7 +5,6 @@ import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import { type RequestHandlers, whenAsked } from './register.ts';
 
 const googlePlay = () => import('#main/datasets/google-play/analytics.ts');
-const paidSocial = () => import('#main/datasets/paid-social/snapshots.ts');
 const keywords = () => import('#main/lookups/keyword-tracker.ts');
 
 export function localDataRequests(database: DesktopDatabase) {
@@ -28,10 +27,10 @@ export function localDataRequests(database: DesktopDatabase) {
         readElsewhere('roasFigures', [asked], signal),
       );
     },
-    getMetaAdsIntelligenceLocal: async ({ level }) =>
-      (await paidSocial()).readSnapshot('meta_ads_level_snapshots', level),
-    getTikTokAdsIntelligenceLocal: async ({ level }) =>
-      (await paidSocial()).readSnapshot('tiktok_ads_level_snapshots', level),
+    getMetaAdsIntelligenceLocal: (query) =>
+      readElsewhere('syncedAds', ['meta_ads_level_snapshots', query]),
+    getTikTokAdsIntelligenceLocal: (query) =>
+      readElsewhere('syncedAds', ['tiktok_ads_level_snapshots', query]),
     getKeywordRankData: whenAsked(async () => (await keywords()).getKeywordRankData),
     getTrackedKeyword: whenAsked(async () => (await keywords()).getTrackedKeyword),
     addTrackedKeyword: whenAsked(async () => (await keywords()).addTrackedKeyword),

@@ -8,6 +8,7 @@ export const HEAVY_READS = {
     (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
+  syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPart,
   roasFigures: async () => (await import('#main/datasets/apple-ads/playbook.ts')).readRoasFigures,
   revenueCatPage: async () =>
     (await import('#main/datasets/revenuecat/revenue.ts')).getRevenueCatPage,

@@ -16,6 +16,7 @@ import { type MetaLevel, readMetaAccounts, readMetaLevel } from '#common/meta-ad
 import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { readInParts } from '#renderer/data/in-parts.ts';
 import { LIVE_ADS_KEY } from './connections.ts';
 import type { AdsLevel } from './levels.ts';
 
@@ -85,10 +86,20 @@ export function useNetworkAds(network: AdNetwork, level: AdsLevel, rangeDays: nu
   });
 }
 
-const readSynced = (network: AdNetwork, level: AdsLevel) =>
-  network === 'meta_ads'
-    ? desktop().getMetaAdsIntelligenceLocal({ level })
-    : desktop().getTikTokAdsIntelligenceLocal({ level });
+async function readSynced(
+  network: AdNetwork,
+  level: AdsLevel,
+): Promise<AdsIntelligencePayload | null> {
+  const { getMetaAdsIntelligenceLocal, getTikTokAdsIntelligenceLocal } = desktop();
+  const read = network === 'meta_ads' ? getMetaAdsIntelligenceLocal : getTikTokAdsIntelligenceLocal;
+  let first: AdsIntelligencePayload | null = null;
+  const rows = await readInParts(async (offset) => {
+    const part = await read({ level, offset });
+    first ??= part;
+    return part?.rows ?? [];
+  });
+  return first && { ...(first as AdsIntelligencePayload), rows };
+}
 
 async function readLive(
   network: AdNetwork,

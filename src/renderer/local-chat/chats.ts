@@ -1,8 +1,8 @@
 /** Chats and models on this machine, as the pages read them. */
 
 import { useQuery } from '@tanstack/react-query';
-import type { LocalChatMessage } from '#bridge/local-chat.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { readInParts } from '#renderer/data/in-parts.ts';
 
 export const LOCAL_CHAT_THREADS_KEY = ['local-chat', 'threads'];
 
@@ -18,17 +18,9 @@ export const useLocalChatThreads = () =>
 export const useLocalChatMessages = (threadId: string | null) =>
   useQuery({
     queryKey: messagesKey(threadId),
-    queryFn: () => (threadId ? readMessages(threadId) : []),
+    queryFn: () =>
+      threadId ? readInParts((offset) => desktop().listLocalChatMessages(threadId, offset)) : [],
   });
-
-async function readMessages(threadId: string): Promise<LocalChatMessage[]> {
-  const messages: LocalChatMessage[] = [];
-  for (;;) {
-    const next = await desktop().listLocalChatMessages(threadId, messages.length);
-    if (next.length === 0) return messages;
-    messages.push(...next);
-  }
-}
 
 /** Changes outside of the application. */
 export const statusQuery = {
