@@ -13,6 +13,7 @@ import { connectPage } from '#bridge/page-client.ts';
 import { MEDIA_UPLOAD_PATH } from '#bridge/ugc.ts';
 import { createLogger } from '#node/logger.ts';
 import { isSameText } from '#node/same-text.ts';
+import { PAGE_HOST } from './access.ts';
 import { contentPolicy } from './content-policy.ts';
 import type { Served } from './page-server.ts';
 
@@ -74,7 +75,11 @@ function routes(served: Served) {
       setCookie(c, access.cookieName, access.cookieValue, { httpOnly: true, sameSite: 'Strict' });
       return c.redirect(c.req.path);
     }
-    if (access.admits(getCookie(c, access.cookieName))) return next();
+    if (access.admits(getCookie(c, access.cookieName))) {
+      // On a busy machine a request that was sent before it had the cookie is read long after.
+      if (c.req.header('host') === PAGE_HOST) served.cookieOnItsWay = null;
+      return next();
+    }
     if (served.cookieOnItsWay) {
       await served.cookieOnItsWay;
       return c.redirect(c.req.path);

@@ -3,8 +3,9 @@ import { type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pageAddressOf } from '#bridge/media.ts';
+import { PAGE_HOST } from './access.ts';
 import { createBridgeServer } from './bridge-server.ts';
 import { type PageServer, startPageServer } from './page-server.ts';
 
@@ -56,6 +57,18 @@ test('media files are served in parts, and to the own pages only', async () => {
   }
   expect((await ask('/media/asset/other')).status).toBe(404);
   expect((await ask(place, { cookie: '' })).status).toBe(403);
+});
+
+test('what the window asked for before it had its cookie is answered, however late it is read', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const early = { host: PAGE_HOST, cookie: '' };
+  server.expectCookie(Promise.resolve());
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect((await ask('/', early)).status).toBe(302);
+  server.open('Not today.');
+  expect((await ask('/', { host: PAGE_HOST })).status).toBe(503);
+  expect((await ask('/', early)).status).toBe(403);
+  vi.useRealTimers();
 });
 
 test('a page waits for the application, and learns why it cannot start', async () => {

@@ -112,12 +112,9 @@ export async function startPageServer(
     open: application.resolve,
     expectCookie: (isSet) => {
       served.cookieOnItsWay = isSet;
-      // A request sent just before may still be read just after.
-      const forget = () => {
+      isSet.catch(() => {
         if (served.cookieOnItsWay === isSet) served.cookieOnItsWay = null;
-      };
-      const settle = () => setTimeout(forget, 1000).unref();
-      isSet.then(settle, settle);
+      });
     },
     serveMedia: (find) => {
       served.findMedia = find;

@@ -84,8 +84,11 @@ test('a report names the one hypothesis that was opened, and answers the same qu
   expect(first.costUsd).toBeGreaterThan(0);
 
   const calls = models.conversations.length;
-  const again = await runWhyAgent(input);
-  expect(again).toMatchObject({ reportId: first.reportId, fromCache: true, costUsd: 0 });
+  const later = { from: '2026-06-01T00:05:00Z', to: '2026-06-30T00:05:00Z' };
+  for (const asked of [timeRange, later]) {
+    const again = await runWhyAgent({ ...input, timeRange: asked });
+    expect(again).toMatchObject({ reportId: first.reportId, fromCache: true, costUsd: 0 });
+  }
   expect(models.conversations).toHaveLength(calls);
   expect((await runWhyAgent({ ...input, userQuestion: 'In Japan?' })).fromCache).toBe(false);
 });

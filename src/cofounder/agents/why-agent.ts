@@ -297,13 +297,17 @@ export function buildCacheKey({
 async function loadCachedRca(
   input: WhyAgentInput,
 ): Promise<Pick<WhyAgentResult, 'reportId' | 'report'> | null> {
+  // Whoever asks again a moment later may do so in the next bucket.
+  const before = (time: string) => new Date(Date.parse(time) - BUCKET_MS).toISOString();
+  const { from, to } = input.timeRange;
+  const earlier = { ...input, timeRange: { from: before(from), to: before(to) } };
   const { data } = await supabase
     .from('cofounder_rca_reports')
     .select('id, report')
     .eq('owner_email', input.ownerEmail)
     .eq('app_id', input.appId)
     .eq('metric_path', input.metricPath)
-    .eq('time_range_hash', buildCacheKey(input))
+    .in('time_range_hash', [buildCacheKey(input), buildCacheKey(earlier)])
     .gt('cache_until', new Date().toISOString())
     .order('created_at', { ascending: false })
     .limit(1)
