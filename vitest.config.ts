@@ -23,11 +23,12 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
+          isolate: false,
           testTimeout: 300_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 300_000,
           // Each starts an application and a browser. VITEST_MAX_WORKERS takes the place of this.
-          maxWorkers: '50%',
+          maxWorkers: '75%',
           sequence: { groupOrder: 1 },
         },
       },

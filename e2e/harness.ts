@@ -7,7 +7,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { BridgeRequests } from '#bridge/contract.ts';
 import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
 import { findBrowser } from '#shell/browser-program.ts';
@@ -62,11 +62,18 @@ export type Instance = RunningApplication & {
 /** Starts the application and opens its main page. */
 export async function startInstance(options: InstanceOptions = {}): Promise<Instance> {
   const application = await runApplication(options);
-  let browser: Browser | undefined;
+  let context: BrowserContext | undefined;
+  // Tests that follow in this process go on with the browser.
+  const close = () => (process.env.VITEST ? context?.close() : context?.browser()?.close());
   try {
-    browser = await openBrowser();
-    const page = await browser.newPage({ viewport: { width: 1180, height: 760 } });
-    page.context().setDefaultTimeout(STEP_MS);
+    const browser = await sharedBrowser();
+    context = await browser.newContext({
+      viewport: { width: 1180, height: 760 },
+      // Whatever moves takes a fifth of a processor while a page waits.
+      reducedMotion: 'reduce',
+    });
+    context.setDefaultTimeout(STEP_MS);
+    const page = await context.newPage();
     const problems: string[] = [];
     page.on('pageerror', (error) => problems.push(String(error)));
     page.on('console', (message) => {
@@ -88,15 +95,23 @@ export async function startInstance(options: InstanceOptions = {}): Promise<Inst
         return file;
       },
       stop: async () => {
-        await browser?.close();
+        await close();
         return application.stop();
       },
     };
   } catch (error) {
-    await browser?.close();
+    await close();
     await application.stop();
     throw error;
   }
+}
+
+let shared: Browser | undefined;
+
+/** The tests of a process take one after the other: a browser starts as slowly as the application. */
+async function sharedBrowser(): Promise<Browser> {
+  if (!shared?.isConnected()) shared = await openBrowser();
+  return shared;
 }
 
 export function openBrowser(): Promise<Browser> {

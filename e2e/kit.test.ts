@@ -11,6 +11,7 @@ let page: Page;
 beforeAll(async () => {
   instance = await startInstance({ development: true });
   page = instance.page;
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.goto(new URL('/kit', instance.address).href);
 });
 afterAll(() => instance?.stop());
