@@ -18,34 +18,48 @@ const log = createLogger('cofounder:refresh');
 /** The stores publish new figures once a day, at different hours. */
 const CONNECTOR_STALE_AFTER_MS = 6 * HOUR_MS;
 
-/** A sync that takes longer goes on, and the next brief has its figures. */
+/** A sync that takes longer goes on, and a later brief has its figures. */
 const CONNECTOR_SYNC_TIMEOUT_MS = 120_000;
+
+/** Dozens of apps take minutes, and those that are written about first would always have old figures. */
+const SYNC_TIMEOUT_MS_PER_APP = 10_000;
 
 type RefresherOptions = {
   syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
   importConnector: () => Promise<unknown>;
   /** Takes note of how each ended. */
   recordSyncs: (targets: readonly FreshenedTarget[]) => Promise<void>;
+  countApps: () => Promise<number>;
   staleAfterMs?: number;
-  timeoutMs?: number;
 };
 
 type Outcome = Pick<ConnectorRefreshResult, 'outcome' | 'lastSyncedAt' | 'detail'>;
 
 export function createConnectorRefresher(options: RefresherOptions) {
+  /** Since when a store's sync is waited for: it takes its time once, not from every brief. */
+  const awaitedSince = new Map<string, number>();
   return async (platform: string): Promise<ConnectorRefreshResult> => {
     const start = Date.now();
-    const outcome = await refresh(platform, options);
+    const outcome = await refresh(platform, options, awaitedSince);
     return { platform, lastAttemptAt: null, ...outcome, durationMs: Date.now() - start };
   };
 }
 
-async function refresh(platform: string, options: RefresherOptions): Promise<Outcome> {
-  const { syncConnectors, importConnector, timeoutMs = CONNECTOR_SYNC_TIMEOUT_MS } = options;
+async function refresh(
+  platform: string,
+  options: RefresherOptions,
+  awaitedSince: Map<string, number>,
+): Promise<Outcome> {
+  const { syncConnectors, importConnector, countApps } = options;
   const { staleAfterMs = CONNECTOR_STALE_AFTER_MS } = options;
-  const [sync] = await Promise.allSettled([
-    within(timeoutMs, syncConnectors({ platform, staleAfterMs })),
-  ]);
+  const apps = await countApps();
+  const timeoutMs = Math.max(CONNECTOR_SYNC_TIMEOUT_MS, apps * SYNC_TIMEOUT_MS_PER_APP);
+  const since = awaitedSince.getOrInsert(platform, Date.now());
+  const syncing = syncConnectors({ platform, staleAfterMs }).finally(() =>
+    awaitedSince.delete(platform),
+  );
+  const leftMs = Math.max(since + timeoutMs - Date.now(), 0);
+  const [sync] = await Promise.allSettled([within(leftMs, syncing)]);
   // Also when nothing was synced: the process's first import may still be under way.
   const importError = await importConnector().then(
     () => null,

@@ -194,9 +194,25 @@ test.each<[string, ConnectorSyncResponse['results'] | Error | null, object]>([
     },
     importConnector,
     recordSyncs: async () => undefined,
+    countApps: async () => 3,
   });
   const result = refresh('apple');
   await vi.advanceTimersByTimeAsync(answer ? 0 : 120_000);
   expect(await result).toMatchObject({ platform: 'apple', lastAttemptAt: null, ...expected });
   expect(importConnector).toHaveBeenCalledOnce();
+});
+
+test('the sync of many apps is waited for longer, but once for all briefs', async () => {
+  const refresh = createConnectorRefresher({
+    syncConnectors: () => new Promise(() => undefined),
+    importConnector: async () => undefined,
+    recordSyncs: async () => undefined,
+    countApps: async () => 60,
+  });
+  const first = refresh('apple');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(await first).toMatchObject({ outcome: 'timed_out', durationMs: 600_000 });
+  const second = refresh('apple');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await second).toMatchObject({ outcome: 'timed_out', durationMs: 0 });
 });

@@ -22,6 +22,7 @@ import type {
 import { normalizeEmail } from '#common/email.ts';
 import { queueMissedAudits } from '#integrations/growth/onboarding-audit/audit-queue.ts';
 import { createLogger } from '#node/logger.ts';
+import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { LOCAL_TOKEN_HEADER, setLocalIdentity } from '#server/auth/local.ts';
 import type { AccountDatabase } from '#server/database/account-database.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
@@ -102,6 +103,7 @@ export async function startLocalCofounder(
       syncConnectors,
       importConnector: figures.whole,
       recordSyncs: createSyncRecords(user.email),
+      countApps: async () => (await getTrackedAppsForUser(user.email, { liveOnly: true })).length,
     }),
   );
 
