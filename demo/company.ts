@@ -157,14 +157,17 @@ export function iconOf(name: string, index: number): string {
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
+/** What is left of an app's usual day. */
+export const moodOf = ({ badFrom }: CompanyApp, day: string): number =>
+  badFrom && day >= badFrom ? 0.45 : 1;
+
 /** Weekends are better, the year has a summer, and the company grows slowly. */
 function demand(app: CompanyApp, day: string): number {
   const time = Date.parse(`${day}T00:00:00Z`) / 86_400_000;
   const week = [1.16, 0.92, 0.9, 0.93, 0.96, 1.05, 1.22][(time + 4) % 7] ?? 1;
   const year = 1 + 0.18 * Math.sin(((time - 110) / 365.25) * 2 * Math.PI);
   const growth = 1 + (time - 19_700) * 0.0006;
-  const mood = app.badFrom && day >= app.badFrom ? 0.45 : 1;
-  return app.size * week * year * mood * Math.max(growth, 0.2);
+  return app.size * week * year * moodOf(app, day) * Math.max(growth, 0.2);
 }
 
 type StoreDay = {

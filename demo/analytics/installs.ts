@@ -3,7 +3,7 @@
 import { isoDaysAgo } from '#common/days.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS, MINUTE_MS } from '#common/times.ts';
-import { type Company, type CompanyApp, campaignsOf } from '../company.ts';
+import { type Company, type CompanyApp, campaignsOf, moodOf } from '../company.ts';
 import { between, noise } from '../noise.ts';
 
 type Visit = { at: number; seconds: number; screens: string[] };
@@ -88,6 +88,9 @@ function luckOf(day: string): number {
   return luck < 0.06 ? 0.4 : 1;
 }
 
+/** Of those from the App Store: about as many as Apple Ads counts itself. */
+const SHARE_OF_ADS = 0.03;
+
 type Acquisition = Pick<Install, 'source' | 'campaign' | 'adgroup' | 'keyword'>;
 
 /** Each campaign of a smart link brings its part. */
@@ -106,7 +109,7 @@ function acquisitionOf(
     keyword: null,
   });
   const chance = noise(`${key}|source`);
-  if (chance < 0.3 && platform === 'apple') {
+  if (chance < SHARE_OF_ADS && platform === 'apple') {
     const campaigns = campaignsOf(company).filter((one) => one.app.index === app.index);
     const campaign = pick(campaigns, `${key}|campaign`);
     const group = pick(campaign.adGroups, `${key}|group`);
@@ -117,8 +120,8 @@ function acquisitionOf(
       keyword: pick(group.keywords, `${key}|keyword`).id,
     };
   }
-  if (chance < 0.46) return from('smart_link', pick(LINK_CAMPAIGNS, `${key}|link`));
-  if (chance < 0.52) return from('campaign_link', 'blog-review');
+  if (chance < 0.19) return from('smart_link', pick(LINK_CAMPAIGNS, `${key}|link`));
+  if (chance < 0.25) return from('campaign_link', 'blog-review');
   return from(chance < 0.9 ? 'organic' : null);
 }
 
@@ -179,7 +182,11 @@ function installOf(
   const platform = store === 'apple' ? 'ios' : 'android';
   const visits = visitsOf(key, firstSeenAt, now);
   const sawPaywall = visits[0]?.screens.includes('Paywall');
-  const trialAt = sawPaywall && noise(`${key}|trial`) < 0.3 ? firstSeenAt + 4 * MINUTE_MS : null;
+  const acquisition = acquisitionOf(company, app, store, key);
+  // Whoever searched for such an app tries it more often.
+  const eagerness = acquisition.source === 'apple_search_ads' ? 0.6 : 0.3;
+  const isTrying = sawPaywall && noise(`${key}|trial`) < eagerness;
+  const trialAt = isTrying ? firstSeenAt + 4 * MINUTE_MS : null;
   const digits = (part: string) =>
     Math.floor(noise(`${key}|id|${part}`) * 2 ** 32)
       .toString(16)
@@ -193,7 +200,7 @@ function installOf(
     platform,
     device: pick(DEVICES[platform], `${key}|device`),
     version: versionOf(app, key),
-    ...acquisitionOf(company, app, store, key),
+    ...acquisition,
     visits,
     trialAt: trialAt && trialAt <= now ? trialAt : null,
     sales: salesOf(key, app, trialAt, now),
@@ -228,7 +235,7 @@ export function installsOf(company: Company, app: CompanyApp, store: StorePlatfo
   for (let daysAgo = HISTORY_DAYS; daysAgo >= 0; daysAgo -= 1) {
     const day = isoDaysAgo(daysAgo, now);
     const count = Math.round(
-      INSTALLS_A_DAY * app.size * luckOf(day) * between(0.8, 1.2, day + name),
+      INSTALLS_A_DAY * app.size * moodOf(app, day) * luckOf(day) * between(0.8, 1.2, day + name),
     );
     for (let place = 0; place < count; place += 1) {
       const key = `${name}|${day}|${place}`;
