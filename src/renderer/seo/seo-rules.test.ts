@@ -169,4 +169,8 @@ test('typed values count before a preset, and that before the app', () => {
 test('keywords are read from lists and from pasted tables', () => {
   const pasted = 'tide times\t5400\t$0.80\r\n"high  tide"\t1200\n[low tide], surf,, \n\t\n';
   expect(listedIn(pasted)).toEqual(['tide times', 'high tide', 'low tide', 'surf']);
+  const exported =
+    'Top queries,Clicks,CTR\r\n"tide times",3200,$0.80\r\nsurf forecast,4600,\r\ntide times,5,';
+  expect(listedIn(exported)).toEqual(['tide times', 'surf forecast']);
+  expect(listedIn('tetris, 2048')).toEqual(['tetris', '2048']);
 });

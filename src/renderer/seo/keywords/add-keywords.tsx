@@ -13,12 +13,32 @@ import { useAddSeoKeywords } from '../data/keywords.ts';
 import { useTrackingPrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
+/** What SEO tools and the Search Console call the column. */
+const HEAD = /^\W*(keywords?|(top )?quer(y|ies)|search terms?)\W*$/i;
+const FIGURE = /^\W*\d[\d.,\s]*\W*$/;
+
 /** One a line, or with commas between them; of a pasted table the first column, without marks around it. */
-export const listedIn = (text: string): string[] =>
-  text.split(/[\n,]/).flatMap((piece) => {
-    const [first = ''] = piece.trim().split('\t');
-    return first.replace(/^["“[\s]+|["”\]\s]+$/g, '').replace(/\s+/g, ' ') || [];
+export function listedIn(text: string): string[] {
+  const lines = text.split('\n');
+  /** Their exported tables have commas, too, and figures behind each keyword. */
+  const isExported = lines.filter(hasFigures).length > 1;
+  const pieces = lines.flatMap((line, index) => {
+    const isTabbed = line.includes('\t');
+    const cells = line.split(isTabbed ? '\t' : ',');
+    if (!isTabbed && !(isExported && (index === 0 || hasFigures(line)))) return cells;
+    const [first = ''] = cells;
+    return cells.length > 1 && HEAD.test(first) ? [] : first;
   });
+  const keywords = pieces.flatMap(
+    (piece) => piece.replace(/^["“[\s]+|["”\]\s]+$/g, '').replace(/\s+/g, ' ') || [],
+  );
+  return [...new Set(keywords)];
+}
+
+function hasFigures(line: string): boolean {
+  const [, ...others] = line.split(',');
+  return others.some((cell) => FIGURE.test(cell));
+}
 
 type AddKeywordsDialogProps = {
   projectId: string;
