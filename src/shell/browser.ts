@@ -21,6 +21,8 @@ export type BrowserOptions = {
   profileFolder: string;
   /** Where the pages are served. */
   port: number;
+  /** Lets its pages in. */
+  cookie: object;
 };
 
 type AppWindow = { path: string; width: number; height: number };
@@ -45,11 +47,13 @@ export async function startBrowser(options: BrowserOptions, first: AppWindow): P
   prepareProfile(options.profileFolder);
   for (let attempt = 1; ; attempt += 1) {
     const browser = launch(options, first);
-    const answered = browser.send('Browser.getVersion').then(
-      () => true,
-      () => false,
-    );
-    if (await answered) return browser;
+    // Waits for the browser to listen: by then this process is busy, and the first page needs the cookie.
+    const cookieIsSet = browser.send('Storage.setCookies', { cookies: [options.cookie] });
+    await cookieIsSet.catch(() => undefined);
+    if (!browser.hasEnded()) {
+      await cookieIsSet;
+      return browser;
+    }
     if (attempt === START_ATTEMPTS) {
       throw new Error(`The browser ${options.program} does not start: run it by hand to see why.`);
     }

@@ -86,7 +86,7 @@ type OpenWindow = {
 export function browserWindows(
   server: PageServer,
   bridge: BridgeServer,
-  options: Omit<BrowserOptions, 'port'>,
+  options: Omit<BrowserOptions, 'port' | 'cookie'>,
 ): Windows {
   const open = new Map<string, OpenWindow>();
   const noneLeft: (() => void)[] = [];
@@ -112,11 +112,12 @@ export function browserWindows(
     const { promise: cookieIsSet, resolve, reject } = Promise.withResolvers<void>();
     server.expectCookie(cookieIsSet);
     try {
-      const browser = await startBrowser({ ...options, port: server.port }, first.options);
+      const { port } = server;
+      const cookie = cookieFor(server);
+      const browser = await startBrowser({ ...options, port, cookie }, first.options);
+      resolve();
       first.browser = browser;
       watch(browser);
-      await browser.send('Storage.setCookies', { cookies: [cookieFor(server)] });
-      resolve();
       await setPermissions(browser);
       return browser;
     } catch (error) {
