@@ -6,7 +6,7 @@
 import { allRows } from '#common/all-rows.ts';
 import type { TableRow } from '#common/database.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS, isWithin } from '#common/times.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
 import { createLogger } from '#node/logger.ts';
@@ -100,8 +100,7 @@ function dueTerms(terms: readonly ListedTerm[], readings: readonly RankReading[]
     term.isHidden ? 'hidden' : 'shown',
   );
   const found = readings.filter(({ rank }) => rank !== null);
-  const startOfFresh = Date.now() - FRESH_MS;
-  const measured = readings.filter(({ scrapedAt }) => Date.parse(scrapedAt) > startOfFresh);
+  const measured = readings.filter(({ scrapedAt }) => isWithin(FRESH_MS, scrapedAt));
   return keywordsOf(shown)
     .union(keywordsOf(found).difference(keywordsOf(hidden)))
     .difference(keywordsOf(measured));

@@ -65,27 +65,35 @@ export const cutOffError = (action: { type: string }): string =>
 export const markCutOffActions = (ownerEmail: string): Promise<void> =>
   optional('marking the actions that were cut off', undefined, markEachCutOff(ownerEmail));
 
-async function markEachCutOff(ownerEmail: string): Promise<void> {
+/** When the process that works for the owner alone starts, nobody is carrying out any. */
+export const endInterruptedActions = (ownerEmail: string): Promise<void> =>
+  markEachCutOff(ownerEmail, 'infinity');
+
+async function markEachCutOff(ownerEmail: string, before = cutOffTime()): Promise<void> {
   const { data } = await supabase
     .from('cofounder_actions')
     .select('id, payload')
     .eq('owner_email', ownerEmail)
     .eq('status', 'approved')
     .is('last_error', null)
-    .lt('reviewed_at', cutOffTime())
+    .lt('reviewed_at', before)
     .overrideTypes<{ payload: { type: string } }>();
-  for (const { id, payload } of data) await markCutOff(id, payload);
+  for (const { id, payload } of data) await markCutOff(id, payload, before);
 }
 
 /** Unless somebody has taken it up again just now. */
-export async function markCutOff(id: string, action: { type: string }): Promise<void> {
+export async function markCutOff(
+  id: string,
+  action: { type: string },
+  before = cutOffTime(),
+): Promise<void> {
   await supabase
     .from('cofounder_actions')
     .update({ last_error: cutOffError(action), last_error_at: new Date().toISOString() })
     .eq('id', id)
     .eq('status', 'approved')
     .is('last_error', null)
-    .lt('reviewed_at', cutOffTime());
+    .lt('reviewed_at', before);
 }
 
 async function reconcile(ownerEmail: string): Promise<void> {

@@ -2,7 +2,7 @@
 
 import { isCutShort } from '#common/ai-visibility.ts';
 import { inTurn } from '#common/in-turn.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, isWithin } from '#common/times.ts';
 import {
   type AppInCountry,
   mapRunRow,
@@ -17,7 +17,7 @@ export const SCAN_TASK = 'ai-visibility-scan';
 export type ScanTrigger = 'schedule' | 'manual' | 'bootstrap';
 
 /** Later the first answers would be of another day than the last. */
-const isOfToday = (startedAt: string) => Date.now() - Date.parse(startedAt) < DAY_MS;
+const isOfToday = (startedAt: string) => isWithin(DAY_MS, startedAt);
 
 const scans = () => supabase.from('ai_visibility_runs');
 const settings = () => supabase.from('ai_visibility_app_settings');

@@ -5,6 +5,7 @@ import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
+import { endInterruptedActions } from '#server/stale-action-errors.ts';
 import { registerCofounderRoutes } from './routes.ts';
 
 const { db, client, clear } = await testDatabase();
@@ -93,6 +94,14 @@ test('the first list after an execution was cut off says so, however soon it com
     { id: running, lastError: null },
     { id: cutOff, lastError: expect.stringMatching(/^It isn't known whether this was done/) },
   ]);
+
+  // Whatever the clock says since.
+  await queue({ status: 'approved', reviewed_at: minutesAgo(-60) });
+  await endInterruptedActions(email);
+  const told = (await call('GET', '')).data.actions.map(
+    ({ lastError }: { lastError: string | null }) => lastError !== null,
+  );
+  expect(told).toEqual([true, true, true]);
 });
 
 test('counts what waits, what failed and what is blocked', async () => {

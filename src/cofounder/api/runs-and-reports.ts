@@ -227,6 +227,8 @@ async function findLastBriefings(ownerEmail: string): Promise<Map<string, string
     .eq('internal', false)
     .neq('status', 'queued')
     .gt('started_at', new Date(now.getTime() - COOLDOWN_MS).toISOString())
+    // Of a clock that ran ahead.
+    .lte('started_at', now.toISOString())
     .order('started_at');
   const apps = await loadOwnerApps(ownerEmail);
   const good = data.filter((run) => isGood({ ...run, startedAt: run.started_at }, now));

@@ -10,7 +10,7 @@ import type {
   SeoDomainReport,
   SeoProject,
 } from '#common/seo.ts';
-import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS, isWithin } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
@@ -103,7 +103,7 @@ type Fetch<Kind extends DomainReportKind> = (
 ) => Promise<DomainReportData[Kind]>;
 
 const isFresh = ({ fetchedAt, isPartial }: SeoDomainReport): boolean =>
-  Date.now() - Date.parse(fetchedAt) < (isPartial ? PARTIAL_CACHE_TTL_MS : CACHE_TTL_MS);
+  isWithin(isPartial ? PARTIAL_CACHE_TTL_MS : CACHE_TTL_MS, fetchedAt);
 
 async function runReport<Kind extends DomainReportKind>(
   kind: Kind,

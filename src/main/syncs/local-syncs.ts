@@ -10,6 +10,7 @@ import type {
 import { LOCAL_SYNCS, syncsLike } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
+import { isWithin } from '#common/times.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { invalidateConnectorStorageStats } from '#main/databases/storage-statistics.ts';
 import { createLogger } from '#node/logger.ts';
@@ -80,7 +81,7 @@ export function createLocalSyncs(options: LocalSyncsOptions) {
 
   async function freshen(target: SyncTarget, staleAfterMs: number): Promise<FreshenedTarget> {
     const lastSyncedAt = lastSuccessfulSyncAt(target);
-    if (lastSyncedAt && Date.now() - Date.parse(lastSyncedAt) < staleAfterMs) {
+    if (lastSyncedAt && isWithin(staleAfterMs, lastSyncedAt)) {
       return { ...target, status: 'fresh', lastSyncedAt };
     }
     const run = await startLocalSync(target).done;

@@ -169,6 +169,8 @@ test('only stale data are synced for the co-founder', async () => {
     connect(db, provider);
   }
   const adsAt = succeeded('apple_search_ads', 'profitability', 1);
+  // The first is of a clock that ran two days ahead.
+  succeeded('app_store_connect', 'analytics', -48);
   const salesAt = succeeded('app_store_connect', 'analytics', 9);
   const request = { platform: 'ios', staleAfterMs: 6 * 3_600_000 };
   expect((await syncConnectorsForCofounder(request)).results).toMatchObject([

@@ -33,6 +33,7 @@ import type { LocalMigration, MigrationReport } from '#server/database/migration
 import { setCofounderJobRunner, setPreRunDataRefresher } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { runningWorkDone } from '#server/running-work.ts';
+import { endInterruptedActions } from '#server/stale-action-errors.ts';
 import { type OrvantaApiTransport, setOrvantaApiTransport } from '#server/web-api.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import type { ConnectorImportResult } from '../connector-import.ts';
@@ -111,6 +112,8 @@ export async function startLocalCofounder(
   await optional('the end of interrupted runs', undefined, endInterruptedRuns(user.email));
   const missions = endInterruptedMissions(normalizeEmail(user.email));
   await optional('the end of interrupted missions', undefined, missions);
+  const actions = endInterruptedActions(normalizeEmail(user.email));
+  await optional('the end of interrupted actions', undefined, actions);
   void optional('the rest of interrupted scans', undefined, resumeScans(user.email));
   const scheduler = createLocalScheduler({
     ownerEmail: user.email,

@@ -138,7 +138,7 @@ export function syncRunRows(db: DatabaseSync) {
     findLatestSuccessfulSync(provider: string, capability: string): SyncRun | null {
       const [latest] = select(
         `WHERE provider = ? AND capability = ? AND status = 'success' AND id <> ?
-         ORDER BY coalesce(finished_at, started_at) DESC, rowid DESC LIMIT 1`,
+         ORDER BY rowid DESC LIMIT 1`,
         provider,
         capability,
         SEEDED_RUN_ID,
