@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
+import { estimateSpeechSeconds, MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
 import type { PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -29,15 +29,23 @@ export const NewClipDialog = ({ persona, open, onOpenChange }: NewClipDialogProp
         <DialogTitle>New clip</DialogTitle>
         <DialogDescription>{persona.name} says your line on camera.</DialogDescription>
       </DialogHeader>
-      <NewClipForm personaId={persona.id} onCreated={() => onOpenChange(false)} />
+      <NewClipForm persona={persona} onCreated={() => onOpenChange(false)} />
     </DialogContent>
   </Dialog>
 );
 
+const MODEL_SECONDS = 8;
+
 const NOTHING = { script: '', scene: '', caption: '' };
 
 /** Where the owner pays, the price is shown before anything is made. */
-function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: () => void }) {
+function NewClipForm({
+  persona: { id: personaId, voiceId },
+  onCreated,
+}: {
+  persona: PublicPersona;
+  onCreated: () => void;
+}) {
   const { quoteClip, createClip } = useUgcMutations();
   const costLabel = useCostLabel();
   const [request, setRequest] = useState(NOTHING);
@@ -47,6 +55,9 @@ function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: (
     quoteClip.reset();
   };
   const input = { ...request, personaId };
+  const { length } = request.script;
+  /** A voice takes the time that it needs; a video model's own has one length. */
+  const seconds = voiceId ? estimateSpeechSeconds(request.script) : MODEL_SECONDS;
   const create = () => createClip.mutate(input, { onSuccess: onCreated });
   const proceed = () =>
     price
@@ -63,7 +74,7 @@ function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: (
       <div className="grid gap-3">
         <TextAreaField
           label="Script"
-          hint={`What they say: ${request.script.length} of ${MAX_SCRIPT_CHARS} characters, about 8 seconds`}
+          hint={`What they say: ${length} of ${MAX_SCRIPT_CHARS} characters${length > 0 ? `, about ${seconds} seconds` : ''}`}
           rows={3}
           maxLength={MAX_SCRIPT_CHARS}
           value={request.script}
