@@ -15,7 +15,6 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { getAsoAudit } from './aso-audit.ts';
 import { ONBOARDING_AUDIT, queueOnboardingAudit, REPORT_TYPE } from './audit-queue.ts';
-import { buildAsoAuditReadyEmail } from './audit-ready-email.ts';
 import { findOpportunities } from './keyword-opportunities.ts';
 
 export type OnboardingAuditResult = {
@@ -102,6 +101,8 @@ async function tellOwner(
   opportunities: readonly { keyword: string; opportunityScore: number }[],
 ): Promise<boolean> {
   try {
+    // What draws letters takes 20 MB, and an audit may wait for its app's keywords at several starts.
+    const { buildAsoAuditReadyEmail } = await import('./audit-ready-email.ts');
     const sent = await sendEmail(
       await buildAsoAuditReadyEmail({
         toEmail: ownerEmail,
