@@ -57,6 +57,9 @@ CREATE TABLE IF NOT EXISTS revenuecat_revenue_daily (
   project_id TEXT NOT NULL DEFAULT 'default',
   PRIMARY KEY (metric_date, segment_id)
 );
+-- Each look at ads asks which days every project has told: one row in a dozen says so.
+CREATE INDEX IF NOT EXISTS revenuecat_revenue_daily_told
+  ON revenuecat_revenue_daily (project_id, metric_date) WHERE segment_id GLOB 'total:revenue:*';
 
 CREATE TABLE IF NOT EXISTS revenuecat_customers (
   project_id TEXT NOT NULL,
