@@ -74,17 +74,18 @@ test('a proposal takes one decision, and says what came of it', async () => {
   await ask('Create an issue in Linear to fix the widget');
   await proposals.getByText('Fix the widget', { exact: true }).waitFor();
   await ask('Report a bug about the alarm');
-  await proposals.getByText('The alarm', { exact: true }).waitFor();
+  const alarm = proposals.getByRole('listitem').filter({ hasText: 'The alarm' });
+  await alarm.waitFor();
   // It waits for whoever closes the window first.
   await running.instance.page.reload();
   await pickApp(orchard.name);
-  await proposals.getByRole('button', { name: 'Approve' }).click();
+  await alarm.getByRole('button', { name: 'Approve' }).click();
   const outcome = 'Blocked: Linear: not connected, so nothing was changed.';
-  await proposals.getByText(outcome).waitFor();
+  await alarm.getByText(outcome).waitFor();
   // Whoever looks elsewhere meanwhile finds the same.
   await section('Settings');
   await section('Chat');
-  await proposals.getByText(outcome).waitFor();
+  await alarm.getByText(outcome).waitFor();
 });
 
 test('a question that a revoked key has stopped waits until the key is mended', async () => {
