@@ -254,10 +254,19 @@ test('the seed names the owner, and what it lacks gets no briefings', async () =
   ]);
 
   // Removed and added again, while the other was removed for good.
+  await db.exec(`
+    insert into cofounder_actions (owner_email, app_id, fingerprint, action_type, payload, status) values
+      ('ida@example.com', '7', 'a', 'linear_issue', '{}', 'proposed'),
+      ('ida@example.com', '8', 'b', 'linear_issue', '{}', 'proposed'),
+      ('ida@example.com', '8', 'c', 'linear_issue', '{}', 'applied')`);
   await seed([{ ...app, id: id(12) }]);
+  expect(await valuesOf('select fingerprint from cofounder_actions order by 1')).toEqual([
+    ['a'],
+    ['c'],
+  ]);
   expect(await apps()).toMatchObject([
     [id(10), id(1), null, null, 'Lumen', false],
-    [id(11), id(1), 8, null, null, false],
+    [id(11), id(1), null, null, null, false],
     [id(12), id(1), 7, '7', 'Lumen', true],
   ]);
 

@@ -54,22 +54,24 @@ async function writeApps(db: Statements, records: readonly object[]) {
 }
 
 /**
- * Apps that the owner has removed stay for their history but get no briefings. One that was removed
- * and added again has a new row: the old one gives up the ids by which services find an app.
+ * Apps that the owner has removed stay for their history, without the ids by which services find an app:
+ * one that is added again has a new row. Nobody is to approve a change of one that is gone.
  */
 async function retireOtherApps(db: Statements, owner: Owner, records: readonly object[]) {
   await db.query(
     `with seeded as (select * from json_populate_recordset(null::public.user_apps, $2::json)),
-     replaced as (
-       select old.id
-       from public.user_apps old
-       join seeded on seeded.app_id = old.app_id or seeded.store_app_id = old.store_app_id
+     retired as (
+       select id, app_id::text from public.user_apps
+       where user_id = $1 and id not in (select id from seeded)
+     ),
+     dropped as (
+       delete from public.cofounder_actions
+       where owner_email = lower(trim($3)) and status = 'proposed'
+         and app_id in (select app_id from retired)
+         and app_id not in (select app_id::text from seeded where app_id is not null)
      )
-     update public.user_apps old set
-       cofounder_enabled = false,
-       app_id = case when old.id in (select id from replaced) then null else old.app_id end,
-       store_app_id = case when old.id in (select id from replaced) then null else old.store_app_id end
-     where old.user_id = $1 and old.id not in (select id from seeded)`,
-    [owner.id, JSON.stringify(records)],
+     update public.user_apps set cofounder_enabled = false, app_id = null, store_app_id = null
+     where id in (select id from retired)`,
+    [owner.id, JSON.stringify(records), owner.email],
   );
 }

@@ -33,10 +33,17 @@ const log = createLogger('cofounder:runs');
 const EVENT_COLUMNS =
   'id, seq, event_type, status, name, duration_ms, metadata, error, parent_id, created_at';
 
-/** The apps whose rows a list shows: every build of one product, or those of the seat; null for all. */
+/**
+ * The apps whose rows a list shows: every build of one product, or those of the seat, or the owner's, without
+ * those that were removed; null for all.
+ */
 async function listedApps(c: ServerContext, appId: unknown): Promise<readonly string[] | null> {
   const seat = appsOfSeat(c);
-  if (!appId) return seat;
+  if (!appId) {
+    if (seat) return seat;
+    const own = await loadOwnerApps(ownerOf(c));
+    return own.length > 0 ? own.map((app) => app.app_id) : null;
+  }
   const builds = await getProductGroupSiblingAppIds(ownerOf(c), String(appId));
   return seat ? builds.filter((build) => seat.includes(build)) : builds;
 }
