@@ -4,7 +4,7 @@ import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/api/signals.ts';
 import { camelCased } from '#common/camel-cased.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -141,6 +141,20 @@ export async function listUnresolvedSignals(
     .order('created_at', { ascending: false })
     .limit(limit);
   return data.map(rowToSignal);
+}
+
+const SETTLED_DAYS = 21;
+
+/** The figures of whose moves the owner has said lately why, or that they don't want to hear of them. */
+export async function listSettledMetrics(ownerEmail: string, appId: string): Promise<Set<string>> {
+  const { data } = await supabase
+    .from('cofounder_signals')
+    .select('metric_path')
+    .eq('owner_email', ownerEmail)
+    .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
+    .in('status', ['resolved', 'dismissed'])
+    .gte('resolved_at', timeDaysAgo(SETTLED_DAYS));
+  return new Set(data.flatMap(({ metric_path: path }) => path ?? []));
 }
 
 export async function getSignalsByIds(ids: readonly string[]): Promise<CofounderSignal[]> {

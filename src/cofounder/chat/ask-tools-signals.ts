@@ -65,7 +65,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
       }),
       execute: async ({ explanation, signalId, appliesToAllSimilar }) => {
         const signals = await listUnresolvedSignals(ownerEmail, appId, EXPLAINABLE);
-        const target = explainedOf(signals, signalId);
+        const target = explainedOf(signals, signalId, explanation);
         const isSimilar = ({ kind, metricPath }: CofounderSignal) =>
           appliesToAllSimilar && kind === target?.kind && metricPath === target.metricPath;
         const explained = signals.filter((signal) => signal === target || isSimilar(signal));
@@ -129,8 +129,25 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
   };
 }
 
-/** The named one; an id that isn't open any more means what is newest. */
-const explainedOf = (signals: readonly CofounderSignal[], signalId: string | undefined) =>
-  signals.find(({ id }) => id === signalId) ??
-  signals.find(({ kind }) => kind === 'anomaly') ??
-  signals[0];
+/** What the owner calls a figure, and how its path ends. */
+const FIGURES: readonly [RegExp, RegExp][] = [
+  [/\b(?:downloads?|installs?)\b/i, /\.(?:downloads|installs)$/],
+  [/\b(?:revenue|proceeds|sales|income)\b/i, /\.revenue$/],
+  [/\b(?:churn|subscribers?)\b/i, /\.churn$/],
+];
+
+/** The named one; an id that isn't open any more means the newest on the figure that the owner speaks of. */
+function explainedOf(
+  signals: readonly CofounderSignal[],
+  signalId: string | undefined,
+  explanation: string,
+): CofounderSignal | undefined {
+  const [, path] = FIGURES.find(([words]) => words.test(explanation)) ?? [];
+  const meant = signals.filter(({ metricPath }) => path?.test(metricPath ?? ''));
+  const among = meant.length > 0 ? meant : signals;
+  return (
+    signals.find(({ id }) => id === signalId) ??
+    among.find(({ kind }) => kind === 'anomaly') ??
+    among[0]
+  );
+}

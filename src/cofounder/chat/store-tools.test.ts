@@ -236,7 +236,7 @@ test('a cause that the owner gives settles the alerts of one event', async () =>
       signal('b', 'asc.downloads'),
       signal('c', 'asc.revenue'),
     ]);
-  await client.from('cofounder_signals').insert(signal('d', null, 'churn_spike'));
+  await client.from('cofounder_signals').insert(signal('d', 'asc.churn', 'churn_spike'));
   const { data } = await client
     .from('cofounder_signals')
     .select('id')
@@ -257,6 +257,9 @@ test('a cause that the owner gives settles the alerts of one event', async () =>
   expect(settled.map(({ fingerprint }) => fingerprint)).toEqual(['a', 'b']);
   expect(settled[0]?.resolution_note).toHaveLength(500);
   expect(await call('list_open_signals')).toMatchObject({ signals: [{}, {}] });
+  // Without an id the figure is meant that the owner speaks of.
+  const left = { explanation: 'The subscribers left because of the new price.' };
+  expect(await call('explain_signal', left)).toMatchObject({ resolvedSummary: 'd' });
 
   await call('remember_fact', { key: 'Our Price!', value: 'Yearly only' });
   expect(await call('remember_fact', { key: 'our_price', value: 'Monthly too' })).toEqual({

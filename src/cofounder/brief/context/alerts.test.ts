@@ -99,6 +99,11 @@ test.each([
   const store = storeOf(now, (now / before - 1) * 100);
   Object.assign(store.metrics, { downloadsMonth: { series } });
   expect(alertsOf({ ...calm, stores: [store] }).map(({ title }) => title)).toEqual(titles);
+  // Whoever has said why hears only of what is new.
+  const settled = new Set(['asc.downloads']);
+  expect(alertsOf({ ...calm, stores: [store], settled })).toHaveLength(
+    titles.filter((title) => !title.includes('still')).length,
+  );
 });
 
 test('proceeds that fall alone are told, too', () => {

@@ -45,12 +45,15 @@ export function alertsOf({
   retention,
   stores,
   staleFigures,
+  settled = new Set(),
   unchangedSince = null,
 }: {
   crisis: ReviewCrisis | null;
   retention: Pick<Retention, 'churnCrisisSeverity' | 'churnCrisisSummary'> | null;
   stores: readonly StoreFigures[];
   staleFigures: readonly BriefAlert[];
+  /** Paths of figures whose moves the owner has explained: that they last is no news then. */
+  settled?: ReadonlySet<string>;
   /** Null when there are new figures. */
   unchangedSince?: string | null;
 }): Alert[] {
@@ -60,7 +63,7 @@ export function alertsOf({
   return [
     ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
     ...churnAlerts(retention, still),
-    ...stores.flatMap((store) => slumpAlerts(store, still)),
+    ...stores.flatMap((store) => slumpAlerts(store, still, settled)),
     // Why there is nothing new comes before that there is nothing new.
     ...(unchangedSince === null
       ? [...unread, ...ofSources]
@@ -124,6 +127,8 @@ function churnAlerts(
 
 type Measure = {
   name: string;
+  /** As signals call it, and what explains it, too. */
+  paths: readonly string[];
   /** How a headline calls it. */
   words: RegExp;
   now: number | null | undefined;
@@ -136,11 +141,18 @@ type Measure = {
 };
 
 /** One for each store: where downloads fall, so does what they bring. */
-function slumpAlerts({ platform, metrics }: StoreFigures, still: Still): Alert[] {
+function slumpAlerts(
+  { platform, metrics }: StoreFigures,
+  still: Still,
+  settled: ReadonlySet<string>,
+): Alert[] {
   if (!metrics) return [];
+  const isApple = platform === 'apple';
+  const downloads = isApple ? 'asc.downloads' : 'play.installs';
   const measures: Measure[] = [
     {
       name: 'downloads',
+      paths: [downloads],
       words: /\b(?:downloads?|installs?)\b/i,
       now: metrics.downloads7d,
       change: metrics.deltaDownloadsPct,
@@ -150,7 +162,8 @@ function slumpAlerts({ platform, metrics }: StoreFigures, still: Still): Alert[]
       textOf: grouped,
     },
     {
-      name: platform === 'apple' ? 'proceeds' : 'revenue',
+      name: isApple ? 'proceeds' : 'revenue',
+      paths: [isApple ? 'asc.revenue' : 'play.revenue', downloads],
       words: /\b(?:proceeds|revenue|sales|income|earnings)\b/i,
       now: metrics.revenue7d,
       change: metrics.deltaRevenuePct,
@@ -161,16 +174,22 @@ function slumpAlerts({ platform, metrics }: StoreFigures, still: Still): Alert[]
     },
   ];
   const store = platformLabel(platform);
-  return measures.flatMap((measure) => slumpAlert(store, measure, still)).slice(0, 1);
+  return measures.flatMap((measure) => slumpAlert(store, measure, still, settled)).slice(0, 1);
 }
 
-function slumpAlert(store: string, measure: Measure, unchanged: Still): Alert[] {
-  const { name, words, now, change, week, month, least, textOf } = measure;
+function slumpAlert(
+  store: string,
+  measure: Measure,
+  unchanged: Still,
+  settled: ReadonlySet<string>,
+): Alert[] {
+  const { name, paths, words, now, change, week, month, least, textOf } = measure;
   if (!week || now == null || change == null || haveStopped(week.to)) return [];
   const before = now / (1 + change / 100);
   // What stays down isn't over: from the second week on it is compared with a usual one.
   const usual = usualWeek(week, month?.series ?? []) ?? before;
   const hasLasted = before < usual * LOW;
+  if (hasLasted && paths.some((path) => settled.has(path))) return [];
   const fall = Math.round(hasLasted ? (1 - now / usual) * 100 : -change);
   // After a rush a week falls to what it always was.
   if (fall < SLUMP_PCT || now > usual * LOW || (hasLasted ? usual : before) < least) return [];

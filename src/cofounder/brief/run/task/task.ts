@@ -26,7 +26,11 @@ import {
 import { ensureStoreIntegrations } from '../../../actions/store-integrations.ts';
 import { trackDueCompetitors } from '../../../agents/competitor-tracking/tracking.ts';
 import { loadRunsOfToday } from '../../../automation/runs-of-today.ts';
-import { reopenSignalsForRun, takeUpSignals } from '../../../automation/signals.ts';
+import {
+  listSettledMetrics,
+  reopenSignalsForRun,
+  takeUpSignals,
+} from '../../../automation/signals.ts';
 import { hypothesisLabels } from '../../../memory/hypotheses.ts';
 import { getDownProviders } from '../../../models/down-providers.ts';
 import { resolveLlmChain, withoutModels } from '../../../models/llm-providers.ts';
@@ -258,6 +262,11 @@ async function materialOf(
       retention,
       stores: sibling ? [own, sibling] : [own],
       staleFigures: staleFiguresOf(store),
+      settled: await optional(
+        'what the owner explained',
+        new Set<string>(),
+        listSettledMetrics(app.ownerEmail, app.appId),
+      ),
       unchangedSince: unchangedSince(memory.lastBriefing, week),
     }),
     // Without keywords the score is one of half the listing.
