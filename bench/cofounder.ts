@@ -2,7 +2,7 @@
 
 import { execFileSync } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Instance, startInstance } from '../e2e/harness.ts';
+import { type Instance, startInstance, workersOf } from '../e2e/harness.ts';
 import type { Figure } from '../scripts/bench.ts';
 
 const ROUNDS = 3;
@@ -38,11 +38,17 @@ function memoryOf({ process: { pid } }: Instance): number {
   return (own + sum(pid)) / 1024;
 }
 
+/** The start looks through the store in a process that ends after an idle minute. */
+async function endOfReads(instance: Instance): Promise<void> {
+  do await wait(5000);
+  while (workersOf(instance, 'orvanta-reads').length > 0);
+}
+
 /** The quickest is the one that nothing else on the machine slowed down. */
 export default async function benchmark(): Promise<Figure[]> {
   const first: number[] = [];
   const later: number[] = [];
-  const memory: number[] = [];
+  let memory = Number.NaN;
   for (let round = 0; round < ROUNDS; round += 1) {
     const instance = await startInstance();
     try {
@@ -50,8 +56,10 @@ export default async function benchmark(): Promise<Figure[]> {
       await instance.call('cofounderRuntimeUpdate', { mode: 'cloud' });
       await wait(500);
       later.push(await secondsToAnswer(instance));
-      await wait(3000);
-      memory.push(memoryOf(instance));
+      if (round === ROUNDS - 1) {
+        await endOfReads(instance);
+        memory = memoryOf(instance);
+      }
     } finally {
       await instance.stop();
     }
@@ -61,7 +69,7 @@ export default async function benchmark(): Promise<Figure[]> {
     { name: 'co-founder with its database', value: Math.min(...later), unit: 's', limit: 1.5 },
     {
       name: "all processes but the browser's, idle",
-      value: Math.min(...memory),
+      value: memory,
       unit: 'MB',
       limit: 450,
     },

@@ -9,7 +9,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser, sandboxArguments } from '#shell/browser-program.ts';
-import { runApplication, startInstance } from '../e2e/harness.ts';
+import { createCompany } from '../demo/company.ts';
+import { startOutsideServices } from '../demo/outside-services.ts';
+import { instanceEnvironment, runApplication, startInstance } from '../e2e/harness.ts';
+import { copyOwnerAccount } from '../e2e/owner-account.ts';
 import { openScreen } from '../e2e/screen.ts';
 import type { Figure } from '../scripts/bench.ts';
 
@@ -20,19 +23,24 @@ export default async function shell(): Promise<Figure[]> {
 const WARM_STARTS = 7;
 
 /**
- * Takes turns with a window of the browser alone, which a busy machine slows as much. The first starts
- * don't count: they fill the caches, as on a machine in use.
+ * Until the owner sees the names of the apps. Takes turns with a window of the browser alone, which a busy
+ * machine slows as much. The first starts don't count: they fill the caches, as on a machine in use.
  */
 async function startUp(): Promise<Figure> {
   const screen = await openScreen();
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
+  const outside = await startOutsideServices({ company: createCompany() });
+  await copyOwnerAccount(outside, await instanceEnvironment(folder, { outside }));
   const times: number[] = [];
   const bare: number[] = [];
   for (let count = 0; count <= WARM_STARTS; count += 1) {
     const start = performance.now();
     const application = await runApplication({
       folder,
-      environment: { DISPLAY: screen.display, ORVANTA_DISPLAY: '', LOG_LEVEL: 'debug' },
+      environment: {
+        ...outside.variables,
+        ...{ DISPLAY: screen.display, ORVANTA_DISPLAY: '', LOG_LEVEL: 'debug' },
+      },
       until: /the page is usable/,
     });
     if (count > 0) times.push(performance.now() - start);
@@ -41,9 +49,15 @@ async function startUp(): Promise<Figure> {
     if (count > 0) bare.push(alone);
   }
   screen.end();
+  await outside.close();
   rmSync(folder, { recursive: true });
   const value = median(times) / median(bare);
-  return { name: 'start, against a bare browser window', value, unit: 'times', limit: 1.5 };
+  return {
+    name: "start to the apps' names, against a bare window",
+    value,
+    unit: 'times',
+    limit: 1.5,
+  };
 }
 
 const median = (times: number[]): number =>

@@ -83,9 +83,12 @@ export async function startPageServer(
   // An import would run the module's getters, and with them load all of its web clients first.
   const { createServer } = process.getBuiltinModule('node:http');
   let answer: Promise<RequestListener> | null = null;
-  const http = createServer(async (request, response) => {
+  const loadRoutes = () => {
     answer ??= import('./page-routes.ts').then(({ answerWith }) => answerWith(http, served));
-    (await answer)(request, response);
+    return answer;
+  };
+  const http = createServer(async (request, response) => {
+    (await loadRoutes())(request, response);
   });
   http.listen(0, '127.0.0.1');
   await once(http, 'listening');
@@ -109,7 +112,11 @@ export async function startPageServer(
     access,
     http,
     newAddress: (path) => `http://${access.host}${path}?key=${access.newKey()}`,
-    open: application.resolve,
+    open: (ready) => {
+      application.resolve(ready);
+      // The browser is still coming up.
+      void loadRoutes();
+    },
     expectCookie: (isSet) => {
       served.cookieOnItsWay = isSet;
       isSet.catch(() => {
