@@ -7,6 +7,7 @@
 import type { UnstableGetResult } from '@supabase/postgrest-js';
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { DatabaseSchema } from '#schema/types.ts';
+import { DISK_FULL, tellsOfFullDisk } from './error-message.ts';
 
 type Tables = DatabaseSchema['Tables'];
 type Functions = DatabaseSchema['Functions'];
@@ -172,7 +173,9 @@ export class DatabaseError extends Error {
       ? "The database can't be reached. Try again in a moment."
       : code === NO_RIGHT
         ? "Your role in this workspace doesn't allow this."
-        : "Something in the database couldn't be read or saved. Try again in a moment.";
+        : tellsOfFullDisk(message)
+          ? DISK_FULL
+          : "Something in the database couldn't be read or saved. Try again in a moment.";
     super(sentence, { cause: new Error(code ? `${message} (${code})` : message) });
     this.code = code ?? '';
   }

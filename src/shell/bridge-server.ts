@@ -5,6 +5,7 @@
 
 import type { WSEvents } from 'hono/ws';
 import type { FromPage, PageSettings, ToPage } from '#bridge/wire.ts';
+import { DISK_FULL, tellsOfFullDisk } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 
 const log = createLogger('bridge');
@@ -183,7 +184,8 @@ function createPage(window: string, onLeft: () => void): ConnectedPage {
 function failureOf(error: unknown): { message: string; code: string | null } {
   if (!(error instanceof Error)) return { message: String(error), code: null };
   const code = (error as { code?: unknown }).code;
-  return { message: error.message, code: typeof code === 'string' ? code : null };
+  const message = tellsOfFullDisk(error) ? DISK_FULL : error.message;
+  return { message, code: typeof code === 'string' ? code : null };
 }
 
 function onlyWith(known: { has: (channel: string) => boolean }, methods: Record<string, string>) {

@@ -1,5 +1,7 @@
 /** Failures of the video studio: a code, a sentence for the user and the status of the reply. */
 
+import { DISK_FULL, tellsOfFullDisk } from '#common/error-message.ts';
+
 /** Raised wherever a request of the studio is refused. */
 export class MediaJobError extends Error {
   override readonly name = 'MediaJobError';
@@ -31,8 +33,6 @@ export const badRequest = (message: string, code = 'INVALID_REQUEST') =>
 
 export const notFound = (message: string, code: string) => new LocalUgcError(message, code, 404);
 
-export const DISK_FULL = 'The disk is full: make room on it, then try again.';
-
 /** The next start makes a missing table anew, and sets a damaged database aside. */
 const UNREADABLE =
   "The studio's data on this computer couldn't be read or saved. Try again, and restart Orvanta if that doesn't help.";
@@ -41,7 +41,7 @@ export function asLocalError(error: unknown): LocalUgcError {
   if (error instanceof LocalUgcError) return error;
   const { code, status, message } = Object(error) as Record<string, unknown>;
   const said = typeof message === 'string' ? message : String(error);
-  const sentence = /ENOSPC|disk is full/.test(said)
+  const sentence = tellsOfFullDisk(said)
     ? DISK_FULL
     : code === 'ERR_SQLITE_ERROR'
       ? UNREADABLE

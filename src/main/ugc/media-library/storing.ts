@@ -4,11 +4,12 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { mediaFileName, mediaTypeOf } from '#bridge/media.ts';
+import { DISK_FULL } from '#common/error-message.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { connectorFolder } from '#node/folders.ts';
 import { requestBytes } from '#node/request.ts';
 import type { MediaUpload } from '#shell/page-server.ts';
-import { badRequest, DISK_FULL, LocalUgcError, MediaJobError } from '#ugc/errors.ts';
+import { badRequest, LocalUgcError, MediaJobError } from '#ugc/errors.ts';
 import { assetFilePath, insertAsset, type MediaAsset, mediaDir } from './assets.ts';
 import { ensureDefaultFolder, requireFolder } from './folders.ts';
 
