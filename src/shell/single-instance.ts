@@ -4,7 +4,7 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import { existsSync, statfsSync } from 'node:fs';
+import { accessSync, constants, existsSync, statfsSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -48,6 +48,8 @@ function takeFolder(userDataFolder: string): FirstInstance | null {
   let release: (() => void) | null;
   try {
     release = takeLock(path.join(userDataFolder, 'instance.lock'));
+    // A lock that is there already can also be taken where nothing can be written.
+    accessSync(userDataFolder, constants.W_OK);
   } catch (error) {
     const advice = hasRoom(userDataFolder)
       ? 'make it writable, or set ORVANTA_USER_DATA to another'
