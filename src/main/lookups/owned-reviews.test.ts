@@ -85,7 +85,8 @@ test('without a hosted service the reason is the one on this machine', async () 
   await saveAllKeys();
   connect.fail({ status: 401 });
   await expect(getOwnedReviewsPayload({ ...apple, ...choice })).rejects.toMatchObject({
-    kind: 'auth',
+    message: expect.stringMatching(/^Apple did not accept your App Store Connect API key/),
+    cause: { kind: 'auth' },
   });
 });
 

@@ -15,6 +15,7 @@ import {
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { responseIdOf, responsesIn } from '#integrations/app-store-connect/customer-reviews.ts';
 import { type Cloud, CloudRefusal } from '#main/account/cloud.ts';
+import { inAppleWords } from '#main/datasets/app-store-connect/failure-words.ts';
 import { getAscCreds } from '#main/datasets/sync-engine.ts';
 import { getGooglePlayReviewsPayload } from './google-play-reviews.ts';
 
@@ -46,7 +47,8 @@ export async function getOwnedReviewsPayload(
     return await fetchAscReviewsLocal(appId, { ...page, bundleId: query.bundleId });
   } catch (error) {
     if (cloud && accessToken) return fetchAscReviewsCloud(appId, page, cloud, accessToken);
-    throw error;
+    if (!(error instanceof AppStoreConnectError) || error.kind !== 'auth') throw error;
+    throw new Error(inAppleWords(error), { cause: error });
   }
 }
 
