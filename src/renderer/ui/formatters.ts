@@ -193,7 +193,7 @@ const AGES = [
 
 const relative = onFirstUse(() => new Intl.RelativeTimeFormat(undefined, { style: 'narrow' }));
 
-/** "13d ago", "in 2mo". What is to come is rounded, so that a week says "in 7d" at its first minute. */
+/** "13d ago", "in 2mo". Days to come are rounded, so that a week says "in 7d" at its first minute. */
 export function formatRelativeTime(value: Time, now = Date.now()): string {
   const time = value ? new Date(value).getTime() : Number.NaN;
   if (Number.isNaN(time)) return UNKNOWN;
@@ -201,7 +201,8 @@ export function formatRelativeTime(value: Time, now = Date.now()): string {
   const age = AGES.find(({ size }) => Math.abs(distance) >= size);
   if (!age) return 'just now';
   const count = distance / age.size;
-  return relative().format(distance > 0 ? Math.round(count) : Math.trunc(count), age.unit);
+  const isRounded = distance > 0 && age.size <= DAY_MS;
+  return relative().format(isRounded ? Math.round(count) : Math.trunc(count), age.unit);
 }
 
 const list = onFirstUse(() => new Intl.ListFormat('en'));
