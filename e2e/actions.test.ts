@@ -117,9 +117,9 @@ test('an issue for GitHub is opened in the repository that the owner picked for 
 
   await propose('Create an issue on GitHub to fix the calendar', 'Fix the calendar');
   await button('Approve').click();
-  await main().getByText('Done').last().waitFor();
   const [tidewatch] = running.outside.github.repositories;
-  expect(tidewatch?.issues.at(-1)).toMatchObject({ title: 'Fix the calendar' });
+  // Earlier proposals of the chat say "Done" already.
+  await expect.poll(() => tidewatch?.issues.at(-1)?.title).toBe('Fix the calendar');
 });
 
 test('an approved subtitle goes into the next version, and the owner reads which one', async () => {

@@ -16,7 +16,7 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
   await button('Reviews').click();
   await main().getByText('Your reviews did not load').waitFor();
   await main()
-    .getByText(/Provide a properly configured/)
+    .getByText(/Apple did not accept your App Store Connect API key/)
     .waitFor();
   running.outside.appStoreConnect.recover();
   await button('Try again').click();
