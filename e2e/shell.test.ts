@@ -315,6 +315,7 @@ describe.skipIf(!canShowWindows)('with a display', () => {
     ['/bin/false', 'The browser /bin/false does not start'],
   ])('without a window the address is printed: %s', async (program, sentence) => {
     const application = await start({ ORVANTA_BROWSER: program }, /^Orvanta Desktop: (http:\S+)$/m);
-    expect(application.output()).toContain(sentence);
+    // The warning comes by the other stream.
+    await expect.poll(application.output).toContain(sentence);
   });
 });
