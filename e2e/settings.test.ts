@@ -70,8 +70,7 @@ test('from a RevenueCat key to its data: refused, added, synced, seen', async ()
   await button('Stop').waitFor();
   expect(await button('Syncing…').isDisabled()).toBe(true);
   revenueCat.recover();
-  // The history keeps it, whatever else is synced meanwhile.
-  await text('Synced RevenueCat (1 project').waitFor();
+  await page.getByRole('status').getByText('Synced RevenueCat (1 project').waitFor();
   await page.getByRole('tab', { name: 'App Store Connect' }).click();
   const unconnected = { provider: 'app_store_connect', capability: 'analytics' };
   expect((await instance.call('runLocalSync', unconnected)).run.message).toBe(

@@ -9,6 +9,7 @@ import { reload } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '#renderer/data/session.ts';
 import { syncActivityActions } from '#renderer/data/sync-activity.ts';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 
 export function useOverview() {
   const queryClient = useQueryClient();
@@ -63,11 +64,12 @@ export function useOverview() {
           ...(ownerEmail && { ownerEmail }),
         });
         keep(reply.overview);
-        // A refused sync never starts, so nothing else would end its waiting.
-        if (reply.run.status !== 'running') syncActivityActions.clearPending(provider, capability);
+        if (reply.run.status !== 'running') syncActivityActions.noteRefusal(reply.run);
         return reply.run;
       } catch (error) {
-        syncActivityActions.clearPending(provider, capability);
+        const message = getErrorMessage(error) ?? 'Sync failed';
+        const refused = { provider, capability, status: 'error', message, failures: [] } as const;
+        syncActivityActions.noteRefusal(refused);
         throw error;
       }
     },

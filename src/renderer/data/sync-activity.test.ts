@@ -21,7 +21,7 @@ const APPLE_ADS = ['apple_search_ads:ads', 'apple_search_ads:profitability'];
 
 beforeEach(() => {
   syncActivityActions.setSyncRuns([]);
-  syncActivityActions.clearLastMessage();
+  useSyncActivityStore.setState({ lastMessages: [] });
 });
 
 test.each([
@@ -76,7 +76,7 @@ describe('marks', () => {
     syncActivityActions.markPending('apple_search_ads', 'ads');
     syncActivityActions.setSyncRuns([run('google_play:reports')]);
     expect(pending()).toEqual([...APPLE_ADS, 'revenuecat:revenue']);
-    syncActivityActions.clearPending('apple_search_ads', 'profitability');
+    syncActivityActions.noteRefusal(run('apple_search_ads:profitability', 'error'));
     expect(pending()).toEqual(['revenuecat:revenue']);
     syncActivityActions.setSyncRuns([run('google_play:reports', 'success')]);
     expect(pending()).toEqual([]);
@@ -109,10 +109,19 @@ describe('marks', () => {
     );
     listeners.finished?.(event(run('revenuecat:revenue', 'success'), other));
     expect(pending()).toEqual(['google_play:reports']);
-    expect(useSyncActivityStore.getState().lastMessage).toEqual({
-      provider: 'revenuecat',
-      status: 'success',
-      text: 'revenuecat sync finished.',
-    });
+    // Another that ends or starts meanwhile doesn't take its place.
+    listeners.finished?.(event(run('google_play:reports', 'error', 'Refused')));
+    listeners.started?.(event(run('google_play:vitals')));
+    expect(useSyncActivityStore.getState().lastMessages).toEqual([
+      {
+        provider: 'revenuecat',
+        capability: 'revenue',
+        status: 'success',
+        text: 'revenuecat sync finished.',
+      },
+      { provider: 'google_play', capability: 'reports', status: 'error', text: 'Refused' },
+    ]);
+    syncActivityActions.markPending('revenuecat', 'revenue');
+    expect(useSyncActivityStore.getState().lastMessages).toHaveLength(1);
   });
 });

@@ -7,6 +7,7 @@ import { useMemo } from 'react';
 import { create } from 'zustand';
 import { SYNC_STOPPED, type SyncRun, type SyncStatus } from '#bridge/sync.ts';
 import { LOCAL_DATASETS, syncRouteKey, syncsLike } from '#common/datasets.ts';
+import type { SyncTarget } from '#common/providers.ts';
 import { desktop } from './bridge.ts';
 
 /** One Apple Search Ads sync fills two routes. */
@@ -55,46 +56,70 @@ export const removePendingKey = (keys: Keys, provider: string, capability: strin
 
 export type SyncMessage = {
   provider: string;
+  capability: string;
   /** A success may lack something, which the text says. */
   status: SyncStatus | 'partial';
   text: string;
 };
 
-type SyncActivity = { syncRuns: Runs; pendingKeys: Keys; lastMessage: SyncMessage | null };
+type SyncActivity = {
+  syncRuns: Runs;
+  pendingKeys: Keys;
+  /** How each sync ended last, until it starts again: several may run at once. */
+  lastMessages: readonly SyncMessage[];
+};
 
 export const useSyncActivityStore = create<SyncActivity>()(() => ({
   syncRuns: [],
   pendingKeys: new Set<string>(),
-  lastMessage: null,
+  lastMessages: [],
 }));
 
 const { setState } = useSyncActivityStore;
+
+function withoutMessageOf(
+  messages: SyncActivity['lastMessages'],
+  { provider, capability }: SyncTarget,
+) {
+  const keys = keysOf(provider, capability);
+  return messages.filter((one) => !keys.includes(syncRouteKey(one.provider, one.capability)));
+}
+
+type EndedRun = SyncTarget & Pick<SyncRun, 'status' | 'message' | 'failures'>;
+
+const withEndOf = (run: EndedRun, { pendingKeys, lastMessages }: SyncActivity) => ({
+  pendingKeys: removePendingKey(pendingKeys, run.provider, run.capability),
+  lastMessages: [...withoutMessageOf(lastMessages, run), outcomeOf(run)],
+});
 
 export const syncActivityActions = {
   setSyncRuns(syncRuns: Runs): void {
     setState(syncRuns.some(isRunning) ? { syncRuns } : { syncRuns, pendingKeys: new Set() });
   },
   markPending(provider: string, capability: string): void {
-    setState(({ pendingKeys }) => ({
+    setState(({ pendingKeys, lastMessages }) => ({
       pendingKeys: addPendingKey(pendingKeys, provider, capability),
-      lastMessage: null,
+      lastMessages: withoutMessageOf(lastMessages, { provider, capability }),
     }));
   },
-  clearPending(provider: string, capability: string): void {
-    setState(({ pendingKeys }) => ({
-      pendingKeys: removePendingKey(pendingKeys, provider, capability),
-    }));
-  },
-  clearLastMessage(): void {
-    setState({ lastMessage: null });
+  /** Of one that never started no end is reported. */
+  noteRefusal(run: EndedRun): void {
+    setState((state) => withEndOf(run, state));
   },
 };
 
-function outcomeOf(run: SyncRun): Omit<SyncMessage, 'provider'> {
-  const { status, provider } = run;
-  const text = run.message || `${provider} sync finished.`;
-  if (status !== 'success' || run.failures.length === 0) return { status, text };
-  return { status: 'partial', text: [text, ...run.failures.map((one) => one.message)].join(' ') };
+function outcomeOf(run: EndedRun): SyncMessage {
+  const { provider, capability, failures } = run;
+  const isPartial = run.status === 'success' && failures.length > 0;
+  return {
+    provider,
+    capability,
+    status: isPartial ? 'partial' : run.status,
+    text: [
+      run.message || `${provider} sync finished.`,
+      ...(isPartial ? failures.map(({ message }) => message) : []),
+    ].join(' '),
+  };
 }
 
 let isBound = false;
@@ -113,14 +138,7 @@ export function bindSyncActivityIpc(): void {
     }));
   });
   onSyncFinished(({ run, overview }) => {
-    setState(({ pendingKeys }) => ({
-      syncRuns: overview.syncRuns,
-      pendingKeys: removePendingKey(pendingKeys, run.provider, run.capability),
-      lastMessage: {
-        provider: run.provider,
-        ...outcomeOf(run),
-      },
-    }));
+    setState((state) => ({ syncRuns: overview.syncRuns, ...withEndOf(run, state) }));
   });
 }
 
@@ -146,7 +164,7 @@ export function latestSyncRuns(provider: string, syncRuns: Runs): SyncRun[] {
 
 export const useSyncRuns = () => useSyncActivityStore((state) => state.syncRuns);
 export const useSyncPendingKeys = () => useSyncActivityStore((state) => state.pendingKeys);
-export const useSyncLastMessage = () => useSyncActivityStore((state) => state.lastMessage);
+export const useSyncLastMessages = () => useSyncActivityStore((state) => state.lastMessages);
 
 export function useSyncRunningKeys(): Keys {
   const syncRuns = useSyncRuns();

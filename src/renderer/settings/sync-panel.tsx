@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
 import { CloudDownload } from 'lucide-react';
 import { useState } from 'react';
 import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
@@ -12,7 +11,7 @@ import {
   cancelSync,
   isProviderSyncRunning,
   type SyncMessage,
-  useSyncLastMessage,
+  useSyncLastMessages,
   useSyncPendingKeys,
   useSyncRunningKeys,
   useSyncRuns,
@@ -23,7 +22,7 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Tabs, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { SettingsGroup, SettingsTabsBar } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, Status } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner, Status } from '#renderer/ui/states.tsx';
 import {
   getSyncableRoutesForProvider,
   hasRoutes,
@@ -35,7 +34,6 @@ type SyncPanelProps = {
   overview: DesktopOverview;
   /** The provider that somebody came for. */
   firstOpen: string | null;
-  /** Answers an `error` run when the sync was refused. */
   onSync: (target: SyncTarget) => Promise<SyncRun>;
   /** Opens the place of the provider's keys. */
   onConnect: (provider: string) => void;
@@ -46,9 +44,7 @@ export function SyncPanel({ overview, firstOpen, onSync, onConnect }: SyncPanelP
   const providers = syncProvidersInOverview(syncRuns);
   const [chosen, setChosen] = useState(firstOpen ?? providers[0]);
   const active = providers.find((provider) => provider === chosen) ?? providers[0];
-  const start = useMutation({ mutationFn: onSync });
-  const outcome = useSyncLastMessage();
-  const message = outcome?.provider === active ? outcome : refusalOf(start, active);
+  const messages = useSyncLastMessages();
   return (
     <Tabs value={active} onValueChange={setChosen} className="gap-6">
       <SettingsTabsBar aria-label="Providers">
@@ -72,9 +68,9 @@ export function SyncPanel({ overview, firstOpen, onSync, onConnect }: SyncPanelP
             provider={active}
             routes={getSyncableRoutesForProvider(active, overview.routingPreferences)}
             runs={syncRuns.filter((run) => run.provider === active)}
-            message={message}
+            messages={messages.filter(({ provider }) => provider === active)}
             onConnect={isConnected(active, overview.connections) ? null : () => onConnect(active)}
-            onRunRoute={(route) => start.mutate(route)}
+            onRunRoute={(route) => onSync(route).catch(console.warn)}
           />
         </TabsContent>
       )}
@@ -82,27 +78,12 @@ export function SyncPanel({ overview, firstOpen, onSync, onConnect }: SyncPanelP
   );
 }
 
-type Message = Pick<SyncMessage, 'status' | 'text'>;
-
 const MESSAGE_TONE = {
   error: 'error',
   partial: 'warning',
   success: 'success',
   running: 'success',
 } as const;
-
-/** A sync that never started has no outcome to wait for. */
-function refusalOf(
-  start: { variables?: SyncTarget; error: Error | null; data?: SyncRun },
-  provider: string | undefined,
-): Message | null {
-  if (start.variables?.provider !== provider) return null;
-  if (start.error) {
-    return { status: 'error', text: getErrorMessage(start.error) ?? 'Sync failed' };
-  }
-  if (start.data?.status !== 'error') return null;
-  return { status: 'error', text: start.data.message ?? 'Sync failed' };
-}
 
 /** One that can't be synced any more keeps its tab for its history. */
 const descriptionOf = (provider: string) =>
@@ -116,7 +97,7 @@ type ProviderSyncTabProps = {
   routes: readonly SyncRoute[];
   /** Newest first. */
   runs: readonly SyncRun[];
-  message: Message | null;
+  messages: readonly SyncMessage[];
   /** Null where nothing has to be connected first. */
   onConnect: (() => void) | null;
   onRunRoute: (route: SyncRoute) => void;
@@ -126,7 +107,7 @@ function ProviderSyncTab({
   provider,
   routes,
   runs,
-  message,
+  messages,
   onConnect,
   onRunRoute,
 }: ProviderSyncTabProps) {
@@ -157,9 +138,11 @@ function ProviderSyncTab({
             {latest.rowsImported > 0 && ` · ${formatNumber(latest.rowsImported)} rows`}
           </p>
         )}
-        {message && (
-          <FeedbackBanner tone={MESSAGE_TONE[message.status]}>{message.text}</FeedbackBanner>
-        )}
+        {messages.map(({ capability, status, text }) => (
+          <FeedbackBanner key={capability} tone={MESSAGE_TONE[status]}>
+            {text}
+          </FeedbackBanner>
+        ))}
         {onConnect && <ConnectFirst provider={provider} onConnect={onConnect} />}
         {!onConnect && routes.length > 0 && (
           <Panel padding="none" className="divide-y divide-border">
