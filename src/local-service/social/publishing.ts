@@ -38,7 +38,7 @@ type DestinationRow = TableRow<'social_media_platform_posts'>;
 /** By this process: the owner may send one before the schedule starts. */
 const begun = new Set<string>();
 
-/** When a post may be tried again whose platform wants a pause. */
+/** When a post may be tried again whose platform wants a pause, in this process's own time: the clock may be set back. */
 const notBefore = new Map<string, number>();
 
 /** Sends a post to those of its accounts that wait for it; done when all have answered. */
@@ -61,6 +61,7 @@ export async function keepSchedule(mediaFolder: string): Promise<void> {
 
 export async function sendDuePosts(mediaFolder: string): Promise<void> {
   const now = Date.now();
+  await planAgain(now);
   const { data: due } = await supabase
     .from('social_media_posts')
     .select()
@@ -70,10 +71,27 @@ export async function sendDuePosts(mediaFolder: string): Promise<void> {
     if (now - Date.parse(post.scheduled_for ?? '') > LATEST_MS) {
       const missed = ({ error }: DestinationRow) => error ?? whyMissed();
       await closeOpenDestinations(post, 'failed', missed);
-    } else if (now >= (notBefore.get(post.id) ?? 0)) {
+    } else if (performance.now() >= (notBefore.get(post.id) ?? 0)) {
       // Not waited for: a large video must not hold up the others.
       sendPost(mediaFolder, post.id).catch((error) => log.error('a planned post', error));
     }
+  }
+}
+
+/** What has failed before its time failed by a clock that ran ahead and has been set right since. */
+async function planAgain(now: number): Promise<void> {
+  const { data: early } = await supabase
+    .from('social_media_posts')
+    .select('id')
+    .in('status', ['failed', 'partial_failure'])
+    .gt('scheduled_for', new Date(now).toISOString());
+  for (const { id } of early) {
+    await supabase
+      .from('social_media_platform_posts')
+      .update({ status: 'pending', error: null })
+      .eq('post_id', id)
+      .eq('status', 'failed');
+    await settle(id);
   }
 }
 
@@ -163,7 +181,7 @@ async function sendTo(
     // A laptop wakes before its network does.
     const isTriedAgain = post.scheduled_for !== null && mayBeSentAgain(error);
     if (isTriedAgain && error.kind === 'rate_limit') {
-      notBefore.set(post.id, Date.now() + (error.retryAfterMs ?? RATE_LIMIT_PAUSE_MS));
+      notBefore.set(post.id, performance.now() + (error.retryAfterMs ?? RATE_LIMIT_PAUSE_MS));
     }
     const isUnknown = hasGoneOut || isOutcomeUnknown(error);
     const status = isTriedAgain ? 'pending' : isUnknown ? 'unknown' : 'failed';

@@ -291,6 +291,12 @@ test('planned posts go out in their hour, and say so when nobody could send them
   expect(shown.map(({ id }) => id)).not.toContain(later.id);
   expect(shown.map(({ id }) => id)).not.toContain(missed.id);
 
+  // As after a clock that ran ahead and was set right.
+  await posts.update({ scheduled_for: minutesFromNow(60) }).eq('id', missed.id);
+  await sendDuePosts(folder);
+  expect(await read(missed.id)).toMatchObject({ status: 'pending' });
+  expect(destinationsOf(await read(missed.id))).toEqual({ twitter: 'pending' });
+
   // Sent at once, it is no longer planned.
   await call('PATCH', `/social/posts/${later.id}`, { intent: 'draft', scheduled_for: null });
   expect(await read(later.id)).toMatchObject({ status: 'draft', scheduled_for: null });
