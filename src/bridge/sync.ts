@@ -77,7 +77,12 @@ export type LocalApp = {
   updatedAt: string;
 };
 
-export type TableStat = { name: string; rows: number };
+export type TableStat = {
+  name: string;
+  rows: number;
+  /** By the email of who signs in to them, where they belong to accounts and not to this computer. */
+  owned?: Readonly<Record<string, number>>;
+};
 
 export type ConnectorStorageStats = {
   dbPath: string;

@@ -5,6 +5,7 @@
  */
 
 import { capitalized } from './capitalized.ts';
+import { normalizeEmail } from './email.ts';
 import { byProvider, type DataMode, type SyncTarget } from './providers.ts';
 import type { StorePlatform } from './store-platform.ts';
 
@@ -232,14 +233,27 @@ function inWords(table: string): string {
   return known ? known[1] + words.slice(known[0].length) : capitalized(words);
 }
 
-/** None while another dataset's sync brought all that is there: its own page is still empty then. */
+type TableRows = { name: string; rows: number; owned?: Readonly<Record<string, number>> };
+
+/** None while its own page is still empty: others have brought all that is there. */
 export function datasetRowCount(
   { id, tables }: LocalDataset,
-  stats: readonly { name: string; rows: number }[],
+  stats: readonly TableRows[],
+  /** Who is signed in. */
+  ownerEmail: string | null = null,
 ): number {
-  const filled = stats.filter(({ name, rows }) => rows > 0 && Object.hasOwn(tables, name));
-  const isOfOthers = ({ name }: { name: string }) =>
-    LOCAL_SYNCS.some((sync) => sync.dataset.id !== id && sync.tables.includes(name));
+  const own = stats.filter(({ name }) => Object.hasOwn(tables, name));
+  const hasOwners = own.some(({ owned }) => owned);
+  const filled = own
+    .map((stat) => ({
+      ...stat,
+      rows: stat.owned ? (stat.owned[normalizeEmail(ownerEmail ?? '')] ?? 0) : stat.rows,
+    }))
+    .filter(({ rows }) => rows > 0);
+  const isOfOthers = ({ name, owned }: TableRows) =>
+    hasOwners
+      ? !owned
+      : LOCAL_SYNCS.some((sync) => sync.dataset.id !== id && sync.tables.includes(name));
   return filled.every(isOfOthers) ? 0 : filled.reduce((total, { rows }) => total + rows, 0);
 }
 

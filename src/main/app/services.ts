@@ -158,9 +158,18 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     })
     .catch((error) => log.warn(`the store could not be checked: ${errorMessage(error)}`));
 
+  pages.serveMedia(findMediaFile);
+
+  const authStorage = createAuthStorage();
+  const local = await localService;
+  const hostedService = configured ?? local?.hostedService;
+  if (!hostedService) throw new Error('There is no service to sign in to.');
+  const owner = () => signedInEmail({ authStorage, hostedService });
+
   // Not waited for: the window comes first.
   const trayOpened = createMenuBarTray({
     database,
+    owner,
     connectorStatus: connector.getStatus,
     showMainWindow: mainWindow.show,
     quit: () => quit(),
@@ -168,13 +177,6 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     menuBarTray = opened;
     return opened;
   });
-
-  pages.serveMedia(findMediaFile);
-
-  const authStorage = createAuthStorage();
-  const local = await localService;
-  const hostedService = configured ?? local?.hostedService;
-  if (!hostedService) throw new Error('There is no service to sign in to.');
   const accounts = createStoreAccounts({
     database,
     authStorage,
@@ -235,9 +237,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
-  const seoSchedule = startSeoSchedule(async () =>
-    isHere('dataforseo', 'seo') ? signedInEmail({ authStorage, hostedService }) : null,
-  );
+  const seoSchedule = startSeoSchedule(async () => (isHere('dataforseo', 'seo') ? owner() : null));
 
   const { disposeAllTerminals } = registerTerminalIpc(bridge, userEnvironment);
 

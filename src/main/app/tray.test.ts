@@ -44,7 +44,7 @@ test('a dataset counts the rows of all its tables and the newest sync of its pro
     { name: 'google_play_vitals_daily', rows: 500 },
     { name: 'asc_daily_metrics', rows: 9 },
   ];
-  const rows = menuBarDatasetRows([run], tables);
+  const rows = menuBarDatasetRows([run], tables, null);
   expect(rows.find((row) => row.label.startsWith('Google Play'))).toMatchObject({
     label: 'Google Play — 1.5K rows · synced 10m ago',
     tooltip: 'Google Play: 1.5K rows, synced 10m ago',

@@ -10,10 +10,13 @@ import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { getConnectorStorageStats } from '#main/databases/storage-statistics.ts';
+import { optional } from '#server/optional.ts';
 import { openTray } from '#shell/tray.ts';
 
 type MenuBarTrayOptions = {
   database: Pick<DesktopDatabase, 'listSyncRuns'>;
+  /** The email of who is signed in. */
+  owner: () => Promise<string | null>;
   connectorStatus: () => ConnectorStatus;
   showMainWindow: () => void;
   quit: () => void;
@@ -33,7 +36,7 @@ const REFRESH_MS = 60_000;
 
 /** Null where the desktop has no tray. */
 export async function createMenuBarTray(options: MenuBarTrayOptions): Promise<MenuBarTray | null> {
-  const { database, connectorStatus, showMainWindow, quit } = options;
+  const { database, owner, connectorStatus, showMainWindow, quit } = options;
   const tray = await openTray({
     title: 'Orvanta Desktop',
     icon: readFileSync(path.join(ASSETS, 'orvanta-tray.svg'), 'utf8'),
@@ -41,9 +44,10 @@ export async function createMenuBarTray(options: MenuBarTrayOptions): Promise<Me
   });
   if (!tray) return null;
 
-  const updateMenuBarTray = () => {
+  const updateMenuBarTray = async () => {
     const runs = database.listSyncRuns();
-    const rows = menuBarDatasetRows(runs, getConnectorStorageStats().tableStats);
+    const ownerEmail = await optional('whose rows the tray counts', null, owner());
+    const rows = menuBarDatasetRows(runs, getConnectorStorageStats().tableStats, ownerEmail);
     const { state, url } = connectorStatus();
     tray.show({
       tooltip: ['Orvanta Desktop', ...rows.map((row) => row.tooltip)].join('\n'),
@@ -63,7 +67,7 @@ export async function createMenuBarTray(options: MenuBarTrayOptions): Promise<Me
     });
   };
 
-  updateMenuBarTray();
+  await updateMenuBarTray();
   const refreshTimer = setInterval(updateMenuBarTray, REFRESH_MS);
   return {
     updateMenuBarTray,
@@ -77,11 +81,15 @@ export async function createMenuBarTray(options: MenuBarTrayOptions): Promise<Me
 
 type DatasetRow = { label: string; tooltip: string; icon?: string };
 
-export function menuBarDatasetRows(runs: readonly SyncRun[], tables: TableStat[]): DatasetRow[] {
+export function menuBarDatasetRows(
+  runs: readonly SyncRun[],
+  tables: TableStat[],
+  ownerEmail: string | null,
+): DatasetRow[] {
   return LOCAL_DATASETS.map((dataset) => {
     // A provider's syncs fill one dataset together.
     const status = datasetSyncStatus(runs.find((run) => run.provider === dataset.provider));
-    const rows = datasetRowCount(dataset, tables);
+    const rows = datasetRowCount(dataset, tables, ownerEmail);
     const icon = path.join(ASSETS, 'menu', `${dataset.id}.png`);
     const count = `${compactNumber().format(rows)} ${rows === 1 ? 'row' : 'rows'}`;
     return {

@@ -37,3 +37,23 @@ test('rows are counted by table and domain, snapshots by what they hold, until a
     { domain: 'paid_social', rows: 9 },
   ]);
 });
+
+test('SEO projects belong to accounts, and so do their rows', async () => {
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'statistics-')));
+  vi.resetModules();
+  const { getConnectorStorageStats, invalidateConnectorStorageStats } = await import(
+    './storage-statistics.ts'
+  );
+  const { createProject } = await import('#main/seo/store/projects.ts');
+  const ownedBy = (table: string) => {
+    invalidateConnectorStorageStats();
+    return getConnectorStorageStats().tableStats.find(({ name }) => name === table)?.owned;
+  };
+  createProject('one@x.example', { name: 'Tides' });
+  expect(ownedBy('seo_projects')).toEqual({ 'one@x.example': 1 });
+  createProject('two@x.example', { name: 'Surf' });
+  createProject('two@x.example', { name: 'Wind' });
+  expect(ownedBy('seo_projects')).toEqual({ 'one@x.example': 1, 'two@x.example': 2 });
+  expect(ownedBy('seo_keywords')).toEqual({ 'one@x.example': 0, 'two@x.example': 0 });
+  expect(ownedBy('seo_keyword_metrics')).toBeUndefined();
+});

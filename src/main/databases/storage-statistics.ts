@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import type { DatabaseSync } from 'node:sqlite';
 import type { ConnectorStorageStats, TableStat } from '#bridge/sync.ts';
 import { type DbDomain, STORE_DOMAINS } from '#common/datasets.ts';
+import { quoted, tableColumns } from './columns.ts';
 import {
   ALL_DB_DOMAINS,
   APP_DIR,
@@ -69,7 +70,9 @@ function countTables(domain: DbDomain): TableStat[] {
   try {
     db = openStoreReadOnly(domain);
     for (const name of db ? listDataTables(db) : []) {
-      tables.push({ name, rows: readLocalDataRowCount(db as DatabaseSync, name) });
+      const rows = readLocalDataRowCount(db as DatabaseSync, name);
+      const owned = domain === 'seo_growth' && countOwned(db as DatabaseSync, name, rows);
+      tables.push({ name, rows, ...(owned && { owned }) });
     }
   } catch {
     // A file that can't be read to its end is shown with what was counted.
@@ -77,6 +80,25 @@ function countTables(domain: DbDomain): TableStat[] {
     db?.close();
   }
   return tables;
+}
+
+/** Null for what projects share. */
+function countOwned(db: DatabaseSync, table: string, rows: number): TableStat['owned'] | null {
+  const columns = tableColumns(db, table);
+  if (!columns.includes('owner_email')) return null;
+  const project = columns.includes('project_id') ? 'project_id' : 'id';
+  const owners = db.prepare('SELECT DISTINCT owner_email AS owner FROM seo_projects').all();
+  // Nearly always there is one, and nothing need be counted.
+  if (owners.length === 1) return { [String(owners[0]?.owner)]: rows };
+  const counted = db
+    .prepare(
+      `SELECT owner_email AS owner, sum(
+         (SELECT count(*) FROM ${quoted(table)} AS counted WHERE counted.${project} = project.id)
+       ) AS "rows"
+       FROM seo_projects AS project GROUP BY owner_email`,
+    )
+    .all();
+  return Object.fromEntries(counted.map((one) => [String(one.owner), Number(one.rows)]));
 }
 
 export function readLocalDataRowCount(db: DatabaseSync, tableName: string): number {

@@ -70,6 +70,16 @@ test("rows that only another dataset's sync brought are none of a dataset's own"
   expect(datasetRowCount(getLocalDataset('apple-ads'), tables)).toBe(90);
 });
 
+test('of projects that belong to accounts only the own rows count, and what they share with them', () => {
+  const tables = [
+    { name: 'seo_projects', rows: 3, owned: { 'maren@lanternrow.example': 2, 'jo@x.example': 1 } },
+    { name: 'seo_keyword_metrics', rows: 40 },
+  ];
+  const rowsOf = (email: string | null) =>
+    datasetRowCount(getLocalDataset('seo-growth'), tables, email);
+  expect(['Maren@lanternrow.example', 'new@x.example', null].map(rowsOf)).toEqual([42, 0, 0]);
+});
+
 describe('marks', () => {
   test('stay while anything runs and go when nothing does', () => {
     syncActivityActions.markPending('revenuecat', 'revenue');

@@ -1,5 +1,6 @@
 import { datasetRowCount } from '#common/datasets.ts';
 import { LocalDatasetIcon } from '#renderer/data/beta-and-brands.tsx';
+import { useSession } from '#renderer/data/session.ts';
 import {
   computeIsDatasetSyncBusy,
   useSyncPendingKeys,
@@ -14,12 +15,13 @@ import type { DashboardView, Shell } from '../shell.ts';
 export function SidebarDatasets({ shell, view }: { shell: Shell; view: DashboardView }) {
   const syncRuns = useSyncRuns();
   const pendingKeys = useSyncPendingKeys();
+  const { user } = useSession();
   const tableStats = shell.overview?.connectorStorage.tableStats ?? [];
   return (
     <ul aria-label="Datasets" className="my-0.5 ml-3 border-l border-border pl-1">
       {OFFERED_DATASETS.map((dataset) => {
         const isBusy = computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
-        const rows = datasetRowCount(dataset, tableStats);
+        const rows = datasetRowCount(dataset, tableStats, user?.email);
         const isActive = view === 'local-data' && shell.localDataset === dataset.id;
         return (
           <li key={dataset.id}>
