@@ -42,6 +42,7 @@ test('a planned clip shows its post, and is rejected together with it', async ()
   const planning = page.getByRole('dialog', { name: 'Schedule post' });
   await planning.getByRole('checkbox').click();
   await planning.getByLabel('When').fill('2099-05-04T09:00');
+  expect(await planning.getByLabel('Caption').inputValue()).toBe('Made with AI.');
   await planning.getByLabel('Caption').fill('Never late for the tide');
   await planning.getByRole('button', { name: 'Schedule' }).click();
   await page.getByText('May 4, 09:00 AM').waitFor();

@@ -43,6 +43,12 @@ export type UgcClip = {
   updatedAt: string;
 };
 
+const AI_NOTICE = 'Made with AI.';
+
+/** What its post begins with. Whoever approves a clip confirms that the post will say how it was made. */
+export const postCaptionOf = ({ caption }: Pick<UgcClip, 'caption'>): string =>
+  caption.includes(AI_NOTICE) ? caption : `${caption}\n\n${AI_NOTICE}`.trim();
+
 export type NewClip = Omit<UgcClip, 'id' | 'ownerEmail' | 'createdAt' | 'updatedAt'>;
 
 /** What a clip begins with, before anything of it is made. */

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import type { PublicClip } from '#common/ugc.ts';
+import { postCaptionOf } from '#common/ugc-clip.ts';
 import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -35,7 +36,7 @@ function ScheduleForm({ clip, onClose }: { clip: PublicClip; onClose: () => void
   const { scheduleClip } = useUgcMutations();
   const [accountIds, setAccountIds] = useState<readonly string[]>([]);
   const [time, setTime] = useState('');
-  const [caption, setCaption] = useState(clip.caption);
+  const [caption, setCaption] = useState(postCaptionOf(clip));
   const { isPending, error } = scheduleClip;
   const schedule = () =>
     scheduleClip.mutate(

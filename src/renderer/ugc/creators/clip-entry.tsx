@@ -3,7 +3,7 @@
 import { CalendarClock, Check, Video } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicClip } from '#common/ugc.ts';
-import type { ClipStatus } from '#common/ugc-clip.ts';
+import { type ClipStatus, postCaptionOf } from '#common/ugc-clip.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
@@ -84,7 +84,7 @@ function ClipPicture({ clip, onLength }: ClipPictureProps) {
 function ClipActions({ clip, onApprove, onSchedule }: ClipEntryProps) {
   const isLocal = useIsLocalUgc();
   const { post, isUnknown, error } = useClipPost(clip);
-  const { status, videoAssetId, caption } = clip;
+  const { status, videoAssetId } = clip;
   if (status === 'generating') return null;
   if (status === 'failed') return <RegenerateClipButton clip={clip} />;
   const isWaiting = post !== null && isPostOpen(post);
@@ -111,7 +111,11 @@ function ClipActions({ clip, onApprove, onSchedule }: ClipEntryProps) {
       </div>
       <Failure error={error} />
       {isLocal && videoAssetId && status === 'approved' && (
-        <LocalClipActions assetId={videoAssetId} caption={caption} className="max-w-lg" />
+        <LocalClipActions
+          assetId={videoAssetId}
+          caption={postCaptionOf(clip)}
+          className="max-w-lg"
+        />
       )}
     </div>
   );
