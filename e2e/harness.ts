@@ -114,10 +114,40 @@ async function sharedBrowser(): Promise<Browser> {
   return shared;
 }
 
+/**
+ * Suggestions below an address bar that nobody sees, and a process for the next site: they take more than two
+ * seconds of processor time for each page.
+ */
+const UNWANTED_FEATURES = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
+  // Those that Playwright switches off: this list takes the place of its own.
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  'LensOverlay',
+  'MediaRouter',
+  'PaintHolding',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'TcpPortRandomizationWin',
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AimEnabled',
+  'PreconnectToSearch',
+];
+
 export function openBrowser(): Promise<Browser> {
   const program = findBrowser();
   if (!program) throw new Error('The end-to-end tests need Chromium, Chrome or Edge.');
-  const args = ['--force-dark-mode', '--disable-smooth-scrolling'];
+  const args = [
+    '--force-dark-mode',
+    '--disable-smooth-scrolling',
+    `--disable-features=${UNWANTED_FEATURES}`,
+  ];
   return chromium.launch({ executablePath: program, args });
 }
 
