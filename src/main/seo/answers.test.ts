@@ -36,7 +36,7 @@ test('other processes hear that the projects are elsewhere', async () => {
   );
 });
 
-test('what counts over all checks is read outside the main process', async () => {
+test('figures are read outside the main process', async () => {
   const elsewhere = vi.fn(async () => ({ ok: true, status: 200, data: { data: 'curve' } }));
   const answers = createSeoAnswers({} as DesktopDatabase, () => true, elsewhere);
   const { path } = requestOf(seoProjectRoutes.getVisibility, { id: 'proj_1', days: 30 });

@@ -2,15 +2,24 @@
 
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
 import { type ApiRequest, isFor } from '#common/api/request.ts';
-import { seoProjectRoutes } from '#common/api/seo.ts';
+import {
+  seoCompetitorRoutes,
+  seoDomainRoutes,
+  seoKeywordRoutes,
+  seoProjectRoutes,
+} from '#common/api/seo.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { identityFromToken, type OwnAnswers } from '#main/account/hosted-api.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import type { SeoEngine } from './engine.ts';
 
-/** They count over all keywords of a project and over all checks of these. */
-const { getStats, getVisibility, getMovers } = seoProjectRoutes;
-const LONG_READS = { getStats, getVisibility, getMovers };
+/** Whoever reads an audit also ends those that nobody runs any more, which only this process can tell. */
+const READ_ELSEWHERE = {
+  ...seoProjectRoutes,
+  ...seoKeywordRoutes,
+  ...seoCompetitorRoutes,
+  ...seoDomainRoutes,
+};
 
 export function createSeoAnswers(
   database: DesktopDatabase,
@@ -23,8 +32,9 @@ export function createSeoAnswers(
     request: Omit<ApiRequest, 'apiBase'>,
     ownerEmail: string,
   ): Promise<ApiProxyResult> {
-    if (isFor({ ...request, apiBase: 'api' }, LONG_READS))
+    if (request.method === 'GET' && isFor({ ...request, apiBase: 'api' }, READ_ELSEWHERE)) {
       return readElsewhere(request, ownerEmail);
+    }
     // Not everybody needs it.
     engine ??= import('./engine.ts').then(({ createSeoEngine }) => createSeoEngine(database));
     return (await engine)(request, ownerEmail);

@@ -19,12 +19,6 @@ import { createLogger } from '#node/logger.ts';
 import { area, serve } from '#server/api/area.ts';
 import { error, jsonBody, type ServerEnv } from '#server/http.ts';
 import { LocalSeoError, reasonOf } from './errors.ts';
-import { audits } from './requests/audits.ts';
-import { competitors } from './requests/competitors.ts';
-import { domains } from './requests/domain.ts';
-import { keywords } from './requests/keywords.ts';
-import { projects } from './requests/projects.ts';
-import { providerOf } from './requests/provider.ts';
 
 const log = createLogger('seo-local');
 
@@ -53,12 +47,19 @@ export function createSeoEngine(database: DesktopDatabase | null) {
     return next();
   });
   serve(app, [
-    ...area(seoProjectRoutes, async () => projects),
-    ...area(seoKeywordRoutes, async () => keywords),
-    ...area(seoCompetitorRoutes, async () => competitors),
-    ...area(seoDomainRoutes, async () => domains),
-    ...area(seoAuditRoutes, async () => audits),
-    ...(database ? area(seoProviderRoutes, async () => providerOf(database)) : []),
+    ...area(seoProjectRoutes, async () => (await import('./requests/projects.ts')).projects),
+    ...area(seoKeywordRoutes, async () => (await import('./requests/keywords.ts')).keywords),
+    ...area(
+      seoCompetitorRoutes,
+      async () => (await import('./requests/competitors.ts')).competitors,
+    ),
+    ...area(seoDomainRoutes, async () => (await import('./requests/domain.ts')).domains),
+    ...area(seoAuditRoutes, async () => (await import('./requests/audits.ts')).audits),
+    ...(database
+      ? area(seoProviderRoutes, async () =>
+          (await import('./requests/provider.ts')).providerOf(database),
+        )
+      : []),
   ]);
   app.notFound((c) => {
     const path = c.req.path.replace(/^\/seo/, '');

@@ -1,12 +1,13 @@
 /** Keeps the co-founder in step with the user who is signed in: their apps here, their time zone in the cloud. */
 
-import { useQueryClient } from '@tanstack/react-query';
+import { type QueryFilters, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { preferenceRoutes } from '#common/api/preferences.ts';
 import { runRoutes } from '#common/api/runs.ts';
 import { ownTimeZone } from '#common/time-zones.ts';
 import { apiKey, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { paced } from '#renderer/data/paced.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { COFOUNDER_ANSWERS } from './data/everything.ts';
@@ -102,14 +103,17 @@ export function useCofounderLocalSync(): void {
     const jobs = new Set<string>();
     const note = () => queryClient.setQueryData(LOCAL_JOBS_KEY, jobs.size);
     note();
+    const readAgain = (answers: QueryFilters) =>
+      paced(() => void queryClient.invalidateQueries(answers));
+    const readAll = readAgain(COFOUNDER_ANSWERS);
+    const readRuns = readAgain({ queryKey: apiKey(runRoutes.listRuns) });
     return desktop().onCofounderLocalJob(({ id, status }) => {
       const isOver = status === 'completed' || status === 'failed';
       if (isOver) jobs.delete(id);
       else jobs.add(id);
       note();
-      void queryClient.invalidateQueries(
-        isOver ? COFOUNDER_ANSWERS : { queryKey: apiKey(runRoutes.listRuns) },
-      );
+      if (isOver) readAll();
+      else readRuns();
     });
   }, [isLocal, running, queryClient]);
 }

@@ -10,7 +10,7 @@ import { isNamed } from '#common/ads-payloads.ts';
 import { stateOfStoreFile } from '#main/databases/connector-store.ts';
 import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
 
-const PAGE_ROWS = 80;
+const PAGE_ROWS = 60;
 
 /** Whoever turns pages or types a name asks for the same payload again and again. */
 let last: { key: string; payload: KeywordIntelligencePayload } | null = null;

@@ -114,7 +114,7 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
 export const rowKey = ({ campaignId, id }: AdsPerformanceRow) => `${campaignId}:${id}`;
 
 /** Search terms can be thousands. */
-const ROWS_AT_ONCE = 80;
+const ROWS_AT_ONCE = 60;
 
 /** In the smallest window what the pane shows as well gives way to the names. */
 function lookOf(columns: readonly AdsColumn[], place: number): string | undefined {

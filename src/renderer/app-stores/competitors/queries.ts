@@ -6,6 +6,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getSimilarApps } from '#renderer/data/hosted-api/store-data.ts';
+import { paced } from '#renderer/data/paced.ts';
 import { similarAppsOf } from './similar-apps.ts';
 import { getCompetitors, getCompetitorTimeline } from './watch-list.ts';
 
@@ -42,14 +43,14 @@ export function useWatchListChange<Input>(change: (input: Input) => Promise<unkn
 /** Store pages are read in the background: at the end of each such job there may be news. */
 export function useNewsOfScans(): void {
   const queryClient = useQueryClient();
-  useEffect(
-    () =>
-      desktop().onCofounderLocalJob(({ status }) => {
-        const isOver = status === 'completed' || status === 'failed';
-        if (isOver) void queryClient.invalidateQueries({ queryKey: COMPETITORS_KEY });
-      }),
-    [queryClient],
-  );
+  useEffect(() => {
+    const readAgain = paced(
+      () => void queryClient.invalidateQueries({ queryKey: COMPETITORS_KEY }),
+    );
+    return desktop().onCofounderLocalJob(({ status }) => {
+      if (status === 'completed' || status === 'failed') readAgain();
+    });
+  }, [queryClient]);
 }
 
 type InStore = { platform: StorePlatform; country: string };

@@ -52,6 +52,11 @@ const storeIdOf = (app: UserApp) => ({
   ...(app.bundle_id && { bundleId: app.bundle_id }),
 });
 
+/** Of all apps together at one look. */
+const REVIEWS_AT_ONCE = 1000;
+/** Of one. */
+const MOST_OF_APP = 50;
+
 type Access = { mode: DataMode; accessToken?: string };
 
 async function accessOf(mode: DataMode): Promise<Access> {
@@ -62,7 +67,7 @@ async function accessOf(mode: DataMode): Promise<Access> {
 async function fetchAppReviews(
   app: UserApp,
   platform: StorePlatform,
-  access: Access,
+  access: Access & { limit: number },
   pageToken: string | undefined,
 ): Promise<ReviewsResult> {
   const { nextPageToken, ...page } = await desktop().getOwnedReviews({
@@ -107,7 +112,8 @@ export function useOwnedReviews(scope: ReviewsScope) {
   return useInfiniteQuery({
     queryKey: [REVIEWS_KEY, userId, platform, apps.map(({ id }) => id), mode],
     queryFn: async ({ pageParam }) => {
-      const access = await accessOf(mode);
+      const limit = Math.min(MOST_OF_APP, Math.ceil(REVIEWS_AT_ONCE / apps.length));
+      const access = { ...(await accessOf(mode)), limit };
       const asked = apps.filter(({ id }) => pageParam === null || pageParam[id]);
       const answers = await Promise.allSettled(
         asked.map((app) => fetchAppReviews(app, platform, access, pageParam?.[app.id])),
