@@ -7,6 +7,7 @@ import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { sumOf } from '#common/figures.ts';
 import { reportCurrencyFor } from './profitability-result.ts';
 import { type MetricLevel, normalizeKey } from './report-rows.ts';
+import { MOST_SEGMENTS } from './revenue-chart.ts';
 import {
   type EarningRow,
   earningRow,
@@ -63,9 +64,15 @@ function joinProjects(
   const comparable = all.filter((segment) => segment.currency === currency);
   const revenue = Map.groupBy(comparable, (segment) => segment.projectId);
   const projectOf = ({ campaignId }: EarningRow) => campaigns.get(campaignId)?.projectId ?? '';
+  const cutOff = new Set(
+    [...revenue].flatMap(([projectId, parts]) =>
+      new Set(parts.map(({ id }) => id)).size >= MOST_SEGMENTS ? projectId : [],
+    ),
+  );
   const joined = [...Map.groupBy(rows, projectOf)].flatMap(([projectId, own]) =>
     joinProfitabilityRows(own, {
       revenue: revenueByKey(revenue.get(projectId) ?? []),
+      isPart: cutOff.has(projectId),
       currency,
       kept: kept.get(projectId) ?? null,
     }),
@@ -81,6 +88,7 @@ function joinProjects(
       ...(joined.some(({ revenue: earned, roas, proceeds }) => earned && roas && proceeds === null)
         ? [NOTHING_KEPT]
         : []),
+      ...(cutOff.size > 0 ? [REST_UNKNOWN] : []),
       ...(joined.some(({ isEstimated }) => isEstimated) ? [SHARED] : []),
     ],
   };
@@ -88,6 +96,7 @@ function joinProjects(
 
 const NOTHING_KEPT =
   'Profit is unknown until RevenueCat has told what the stores leave of the revenue: sync RevenueCat.';
+const REST_UNKNOWN = `RevenueCat splits a project's revenue into its ${MOST_SEGMENTS} largest parts: what the others earned is unknown.`;
 const SHARED =
   'Several rows have the same name, for which RevenueCat knows one sum. It is split by their installs: these rows are estimated.';
 

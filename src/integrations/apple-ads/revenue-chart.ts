@@ -11,6 +11,9 @@ export const sumUnder = (sums: Map<string, number>, key: string, amount: number)
   sums.set(key, (sums.get(key) ?? 0) + amount);
 };
 
+/** The most parts into which a chart splits a project's revenue, the largest. */
+export const MOST_SEGMENTS = 200;
+
 // Which segment of the revenue chart carries the attribution
 
 const ATTRIBUTION_SEGMENTS: Readonly<

@@ -245,6 +245,31 @@ test('countries share what their campaigns earned by installs, and one alone has
   ]);
 });
 
+test('a keyword behind the largest of its project may have earned something', () => {
+  const names = Array.from({ length: 201 }, (_, place) => `k${place}`);
+  const rows = names.map((name) => ({
+    ...keywordRow(name, { spend: 50, installs: 9 }),
+    campaignId: 'c',
+  }));
+  const joinedWith = (told: number) =>
+    joinRevenue('keyword', rows, {
+      campaigns: new Map([['c', { projectId: 'p' }]]),
+      segments: () =>
+        names
+          .slice(0, told)
+          .map((name) => ({ projectId: 'p', id: name, name, revenue: 90, currency: 'USD' })),
+      kept: new Map([['p', 1]]),
+      byCountry: () => [],
+    });
+  const { rows: joined, warnings } = joinedWith(200);
+  expect(joined.at(-1)).toMatchObject({ revenue: null, profit: null, roas: null });
+  expect(buildProfitabilityInsights(joined, 20).map(({ type }) => type)).not.toContain(
+    'wasting_spend',
+  );
+  expect(warnings).toEqual([expect.stringContaining('unknown')]);
+  expect(joinedWith(199).rows.at(-1)).toMatchObject({ revenue: 0, profit: -50 });
+});
+
 test('insights name winners, losers and the unattributed', () => {
   const figures = { scale: 30, even: 14, loser: 13.9 };
   const rows = Object.keys(figures).map((name) => keywordRow(name, { spend: 20, installs: 2 }));

@@ -38,8 +38,13 @@ export function revenueLookupCandidates(row: EarningRow): string[] {
 type Allocation = { revenue: number | null; matched: boolean; isEstimated: boolean };
 
 /** Rows that match the same segment share its revenue by their installs, else by their spend. */
-export function allocateRevenue(rows: readonly EarningRow[], revenue: RevenueMap): Allocation[] {
-  const nothing = { revenue: revenue.size === 0 ? null : 0, matched: false, isEstimated: false };
+export function allocateRevenue(
+  rows: readonly EarningRow[],
+  revenue: RevenueMap,
+  isPart = false,
+): Allocation[] {
+  const isUnknown = isPart || revenue.size === 0;
+  const nothing = { revenue: isUnknown ? null : 0, matched: false, isEstimated: false };
   const allocations = rows.map((): Allocation => nothing);
   const keys = rows.map((row) => revenueLookupCandidates(row).find((key) => revenue.has(key)));
   for (const [key, places] of Map.groupBy(rows.keys(), (place) => keys[place])) {
@@ -94,6 +99,8 @@ export const roundKnown = (value: number | null, digits: number): number | null 
 
 type Earnings = {
   revenue: RevenueMap;
+  /** Rows that it doesn't name may have earned something, too. */
+  isPart?: boolean | undefined;
   /** None of it is set off against spend in another one. */
   currency?: string | undefined;
   /** The share of it that the stores leave; null while nobody has told. */
@@ -103,9 +110,9 @@ type Earnings = {
 /** The rows with their revenue, what the stores leave of it, profit and ROAS. */
 export function joinProfitabilityRows(
   rows: readonly EarningRow[],
-  { revenue, currency, kept }: Earnings,
+  { revenue, isPart, currency, kept }: Earnings,
 ): AdsPerformanceRow[] {
-  const allocations = allocateRevenue(rows, revenue);
+  const allocations = allocateRevenue(rows, revenue, isPart);
   const proceeds = roundedParts(allocations.map((one) => (one.revenue ?? 0) * (kept ?? 0)));
   return rows.map((row, place) => {
     const allocation = allocations[place] ?? { revenue: null, matched: false, isEstimated: false };

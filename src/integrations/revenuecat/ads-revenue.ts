@@ -7,6 +7,7 @@ import type { AttributionLevel } from '../apple-ads/level-revenue.ts';
 import {
   describeRcChartShape,
   extractRevenueDailyBySegment,
+  MOST_SEGMENTS,
   type RevenueDay,
   resolveRevenueSegmentId,
 } from '../apple-ads/revenue-chart.ts';
@@ -15,8 +16,7 @@ import { getChartData, getChartOptions, patientCall, type RevenueCatCall } from 
 
 const log = createLogger('revenuecat-ads');
 
-/** The most segments and days that one chart shows. */
-const MAX_SEGMENTS = 200;
+/** The most that one chart shows. */
 const MAX_CHART_DAYS = 365;
 
 type LevelRevenue = {
@@ -60,7 +60,7 @@ async function readSegment(
   wanted: Omit<Wanted<AttributionLevel>, 'levels'>,
   call: RevenueCatCall,
 ): Promise<RevenueDay[]> {
-  const split = { segment, limit_num_segments: String(MAX_SEGMENTS) };
+  const split = { segment, limit_num_segments: String(MOST_SEGMENTS) };
   const charts = await readCharts(apiKey, projectId, split, wanted, call);
   const rows = charts.flatMap((chart) => extractRevenueDailyBySegment(chart, wanted.currency));
   if (rows.length === 0) {
