@@ -122,6 +122,25 @@ test('an issue for GitHub is opened in the repository that the owner picked for 
   await expect.poll(() => tidewatch?.issues.at(-1)?.title).toBe('Fix the calendar');
 });
 
+test('without a version to come a text is kept, and its owner reads how it gets into the store', async () => {
+  await propose('Set What\'s New to "A quieter alarm"', "Update What's New");
+  await button('Approve').click();
+  await main()
+    .getByText(/^Saved as a draft .+ open the app's Localizations, choose en-US/)
+    .waitFor();
+  const { page } = running.instance;
+  await button('Tidewatch', page.getByRole('region', { name: 'My apps' })).click();
+  await page.getByRole('tab', { name: 'Localizations' }).click();
+  await main().getByText('English (U.S.)').first().click();
+  await button('Send to App Store Connect…').click();
+  await button('Send').click();
+  await page.getByText('go live with version 2.1.1').waitFor();
+  const texts = running.outside.appStoreConnect.resources.all('appStoreVersionLocalizations');
+  expect(texts.map(({ attributes }) => attributes.whatsNew)).toContain('A quieter alarm');
+  await button('Close', page).click();
+  await button('Launchmate').click();
+});
+
 test('an approved subtitle goes into the next version, and the owner reads which one', async () => {
   await propose('Change the subtitle to "Tides, surf and wind"', 'Update subtitle');
   await button('Approve').click();

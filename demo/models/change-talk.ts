@@ -12,6 +12,7 @@ const ISSUE_WANTED =
   /\b(?:add|create|file|make|open|report|write)\b.*?\b(?:bug|issue|ticket)\b(?: (?:in|on) (?:linear|github))?(?: (?:about|for|that|to))?\b(.*)/i;
 const SUBTITLE_WANTED =
   /\b(?:change|improve|propose|queue|suggest|update|write)\b.*\bsubtitle\b|^(?:yes, )?do it\b/i;
+const WHATS_NEW_WANTED = /\bwhat's new\b.*?"([^"]+)"/i;
 const IDEA_WANTED =
   /\bwhat (?:can|could|should|would) (?:(?:i|we) do|(?:i|we|you) (?:change|improve))\b|\bhow (?:can|could|do|should) (?:i|we) (?:get|grow|improve)\b|\bany (?:ideas|suggestions)\b/i;
 
@@ -65,10 +66,12 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
     }
     return IDEA_WANTED.test(question) ? { text: WIDGET_IDEA } : undefined;
   }
+  const [, whatsNew] = WHATS_NEW_WANTED.exec(question) ?? [];
+  if (whatsNew) return newText(conversation, 'whats_new', whatsNew);
   // Behind a go-ahead stands a note to the model, with quotes of its own.
   const wanted = /^[^[]*?(?:"([^"]+)"|“([^”]+)”)/.exec(question);
   const subtitle = wanted?.[1] ?? wanted?.[2] ?? subtitleFor(activeAppName(system));
-  if (SUBTITLE_WANTED.test(question)) return newSubtitle(conversation, subtitle);
+  if (SUBTITLE_WANTED.test(question)) return newText(conversation, 'subtitle', subtitle);
   return IDEA_WANTED.test(question) ? subtitleIdea(conversation, subtitle) : undefined;
 }
 
@@ -124,15 +127,21 @@ function newIssue(conversation: Conversation, wish: string): Answer {
       );
 }
 
-function newSubtitle(conversation: Conversation, subtitle: string): Answer {
+const TEXTS = {
+  subtitle: { name: 'your new subtitle', rationale: 'It names more of what people search for.' },
+  whats_new: { name: "the next version's What's New", rationale: 'It says what has changed.' },
+} as const;
+
+function newText(conversation: Conversation, field: keyof typeof TEXTS, text: string): Answer {
+  const { name, rationale } = TEXTS[field];
   const action = {
     type: 'asc_metadata_update',
-    field: 'subtitle',
+    field,
     locale: 'en-US',
-    proposedValue: subtitle,
-    rationale: 'It names more of what people search for.',
+    proposedValue: text,
+    rationale,
   };
-  return queue(conversation, action, `"${subtitle}" as your new subtitle`);
+  return queue(conversation, action, `"${text}" as ${name}`);
 }
 
 export function queue({ results }: Conversation, action: LooseRecord, change: string): Answer {

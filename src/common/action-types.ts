@@ -17,6 +17,10 @@ import { cutText } from './short-text.ts';
  */
 export type ActionStatus = 'proposed' | 'approved' | 'applied' | 'rejected' | 'superseded';
 
+/** Whether an applied change was only kept here. No store shows it, so it has no effect that one could wait for. */
+export const isDraftReference = (externalId: string | null | undefined): boolean =>
+  /^(?:version-)?draft:/.test(externalId ?? '');
+
 /** The owner's coding agents: a delegation names the one that it is for. */
 export const CODING_AGENTS = ['hermes', 'openclaw', 'cursor'] as const;
 

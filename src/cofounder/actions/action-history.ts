@@ -1,10 +1,9 @@
 /** What became of the actions that the agent proposed, and new ones that say the same again. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle } from '#common/action-types.ts';
+import { getActionTitle, isDraftReference } from '#common/action-types.ts';
 import type { Scorecard, ScoredDecision } from '#common/api/decisions.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import type { Decision } from '../ledger/decision-log.ts';
 import { joinedParts, metricChange } from '../ledger/metric-change.ts';
@@ -58,16 +57,25 @@ export async function buildScorecard({
     .order('proposed_at', { ascending: false })
     .limit(MAX_DECISIONS)
     .overrideTypes<Decision>();
-  const decisions = data.map((row) => ({
-    actionId: row.action_id,
-    appId: row.app_id,
-    actionType: row.action_type,
-    title: getActionTitle(row.payload),
-    status: row.status,
-    proposedAt: row.proposed_at,
-    appliedAt: row.applied_at,
-    ...classifyOutcome(row),
-  }));
+  // What is only kept here was not applied.
+  const { data: drafts } = await supabase
+    .from('cofounder_actions')
+    .select('id')
+    .eq('owner_email', ownerEmail)
+    .like('external_id', '%draft:%');
+  const kept = new Set(drafts.map(({ id }) => id));
+  const decisions = data
+    .filter(({ action_id }) => !kept.has(action_id))
+    .map((row) => ({
+      actionId: row.action_id,
+      appId: row.app_id,
+      actionType: row.action_type,
+      title: getActionTitle(row.payload),
+      status: row.status,
+      proposedAt: row.proposed_at,
+      appliedAt: row.applied_at,
+      ...classifyOutcome(row),
+    }));
   const applied = decisions.filter(({ status }) => status === 'applied');
   const [positive, negative, neutral] = countsOf(applied);
   const approvedPending = decisions.filter(({ status }) => status === 'approved').length;

@@ -1,13 +1,17 @@
 /** The owner's decision on a proposed action, and what it sets off. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/action-types.ts';
+import {
+  type ActionStatus,
+  getActionTitle,
+  isDraftReference,
+  resolveProviderId,
+} from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { asRecord, directRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { isOutcomeUnknown, OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
-import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';

@@ -4,9 +4,9 @@
  */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
+import { isDraftReference } from '#common/action-types.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import type { SkippedAction } from './action-model/action-queue.ts';

@@ -2,7 +2,7 @@
 
 import { type ToolSet, tool } from 'ai';
 import { z } from 'zod';
-import { getActionTitle, proposedTextOf } from '#common/action-types.ts';
+import { getActionTitle, isDraftReference, proposedTextOf } from '#common/action-types.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { type DailyFigure, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -215,7 +215,7 @@ async function actionsIn(
 ): Promise<Change[]> {
   const { data } = await supabase
     .from('cofounder_actions')
-    .select('action_type, payload, applied_at')
+    .select('action_type, payload, applied_at, external_id')
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .eq('status', 'applied')
@@ -223,7 +223,8 @@ async function actionsIn(
     .lte('applied_at', to)
     .order('applied_at')
     .limit(MAX_CHANGES);
-  return data.map(({ action_type: type, payload, applied_at }) => ({
+  const made = data.filter(({ external_id }) => !isDraftReference(external_id));
+  return made.map(({ action_type: type, payload, applied_at }) => ({
     at: applied_at ?? from,
     type: `action:${type}`,
     summary: actionInWords({ ...fieldsOf(payload), type }),

@@ -6,7 +6,12 @@
 import { html, raw } from 'hono/html';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle, proposedTextLines, proposedTextOf } from '#common/action-types.ts';
+import {
+  getActionTitle,
+  isDraftReference,
+  proposedTextLines,
+  proposedTextOf,
+} from '#common/action-types.ts';
 import type { DecisionLink, decisionLinkRoutes } from '#common/api/decision-links.ts';
 import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
 import { unlessRefused } from '#common/database.ts';
@@ -140,10 +145,13 @@ async function decideAction(actionId: string, { owner, decision }: Given): Promi
     const { error, status } = outcome;
     return { title: "Couldn't process", body: error, tone: 'error', status };
   }
-  const { status, externalId, error } = outcome.result;
+  const { status, externalId, detail, error } = outcome.result;
   if (status === 'rejected') {
     const body = 'The agent will not perform this action.';
     return { title: 'Rejected', body, tone: 'success' };
+  }
+  if (detail && isDraftReference(externalId)) {
+    return { title: 'Saved as a draft', body: detail, tone: 'warning' };
   }
   if (status === 'applied') {
     const body = `External id: ${externalId ?? '—'}`;

@@ -174,7 +174,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
         const actions = supabase
           .from('cofounder_actions')
           .select(
-            'id, action_type, status, payload, created_at, reviewed_at, applied_at, last_error',
+            'id, action_type, status, payload, created_at, reviewed_at, applied_at, result_detail, last_error',
           )
           .eq('owner_email', ownerEmail)
           .eq('app_id', appId);

@@ -9,6 +9,7 @@ import {
   CHAT_ACTION_TYPES,
   changesNothing,
   getActionTitle,
+  isDraftReference,
   normalizeActionSubject,
   proposedTextOf,
   reasonOf,
@@ -18,7 +19,6 @@ import { unlessRefused } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { validateStoreText } from '#common/store-text-check.ts';
 import { withoutHidden } from '#common/visible-text.ts';
-import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';

@@ -4,7 +4,12 @@
  */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { actionTypeName, actionTypesMeantBy, getActionTitle } from '#common/action-types.ts';
+import {
+  actionTypeName,
+  actionTypesMeantBy,
+  getActionTitle,
+  isDraftReference,
+} from '#common/action-types.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { cutText } from '#common/short-text.ts';
@@ -161,6 +166,7 @@ export async function approvePendingAction(
   const review = await reviewAction({ ownerEmail, appIds, actionId: id, decision: 'approved' });
   if (!review.ok) return `⚠️ *Blocked:* ${title} — ${review.error}`;
   const { status, externalId, detail, error } = review.result;
+  if (detail && isDraftReference(externalId)) return `📝 *${title}:* ${detail}`;
   if (status === 'applied') {
     const name = action_type.startsWith('asc_') ? 'ASC id' : 'Id';
     const notes = [externalId && `${name}: \`${externalId}\`.`, detail, error].filter(Boolean);

@@ -79,6 +79,12 @@ test.each([
 
 test.each([
   ['approved', { status: 'applied' }, undefined, 'Done'],
+  [
+    'approved',
+    { status: 'applied', externalId: 'draft:en-US:whats_new', detail: 'Saved as a draft: why.' },
+    undefined,
+    'Saved as a draft: why.',
+  ],
   ['approved', { status: 'approved' }, undefined, 'Approved'],
   [
     'approved',

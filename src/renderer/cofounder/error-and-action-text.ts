@@ -3,6 +3,7 @@
  * services; a page shows a short sentence with advice first, and the raw text only on request.
  */
 
+import { isDraftReference } from '#common/action-types.ts';
 import type { ActionDecision, ExecutionResult } from '#common/api/actions.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
@@ -291,6 +292,7 @@ export function describeReviewOutcome(
   if (result?.error?.startsWith(OUTCOME_UNKNOWN)) return result.error;
   if (result?.error) return `Blocked: ${result.error}`;
   if (result?.status !== 'applied') return 'Approved';
+  if (result.detail && isDraftReference(result.externalId)) return result.detail;
   return result.detail ? `Done. ${result.detail}` : 'Done';
 }
 

@@ -47,7 +47,9 @@ test("what Apple won't take now is kept as a draft that says why", async () => {
   expect(await execute({ ...keywords, proposedValue: 'tide,surf' })).toEqual({
     success: true,
     externalId: 'draft:en-US:keywords',
-    detail: expect.stringMatching(/^Saved as a draft .+: No editable iOS version found/),
+    detail: expect.stringMatching(
+      /^Saved as a draft .+: No editable iOS version found .+ choose en-US and press "Send/,
+    ),
   });
   expect(await execute({ ...keywords, proposedValue: 'x'.repeat(101) })).toMatchObject({
     success: false,

@@ -46,11 +46,14 @@ export const AscWriteProvider: ActionProvider = {
         return writeOrDraft(appleId, {
           write: (storeId) => executeAscMetadataUpdate(ownerEmail, storeId, action),
           draft: () => saveMetadataActionAsLocalizationDraft(ownerEmail, appId, action),
+          nextStep: `To send it, open the app's Localizations, choose ${action.locale ?? 'en-US'} and press "Send to App Store Connect…": that also creates the next version if there is none. It shows once that version is released.`,
         });
       case 'asc_version_create':
         return writeOrDraft(appleId, {
           write: (storeId) => executeAscVersionCreate(ownerEmail, storeId, action),
           draft: () => saveVersionActionAsOrvantaDraft(ownerEmail, appId, action),
+          nextStep:
+            "It stands among the app's Releases. Create the version in App Store Connect when nothing keeps it back any more.",
         });
       case 'ppo_experiment_create': {
         if (!appleId) return refusal("The app isn't in the App Store.");
@@ -66,7 +69,12 @@ type OfApp = ActionOf<'asc_metadata_update' | 'asc_version_create' | 'ppo_experi
 const isOfApp = (action: ExternalAction): action is OfApp =>
   ['asc_metadata_update', 'asc_version_create', 'ppo_experiment_create'].includes(action.type);
 
-type Ways = { write: (storeId: string) => Promise<StoreWrite>; draft: () => Promise<string> };
+type Ways = {
+  write: (storeId: string) => Promise<StoreWrite>;
+  draft: () => Promise<string>;
+  /** By which the owner brings a draft to the store. */
+  nextStep: string;
+};
 
 /**
  * What Apple won't take is kept as a draft, and the owner reads why. An outage or a refused key is no
@@ -74,7 +82,7 @@ type Ways = { write: (storeId: string) => Promise<StoreWrite>; draft: () => Prom
  */
 async function writeOrDraft(
   storeId: string | null,
-  { write, draft }: Ways,
+  { write, draft, nextStep }: Ways,
 ): Promise<ActionExecutionResult> {
   if (!storeId) {
     const detail = "Saved as a draft under My Apps: the app isn't in the App Store.";
@@ -88,7 +96,8 @@ async function writeOrDraft(
     if (!isRefused || error.kind === 'auth' || error.kind === 'forbidden') throw error;
     const reason = errorMessage(error);
     try {
-      const detail = `Saved as a draft under My Apps, not in the App Store: ${reason}`;
+      const saved = 'Saved as a draft under My Apps, not in the App Store';
+      const detail = `${saved}: ${reason.replace(/\.?$/, '.')} ${nextStep}`;
       return { success: true, externalId: await draft(), detail };
     } catch (failure) {
       return refusal(`${reason} (draft fallback: ${errorMessage(failure)})`);

@@ -4,7 +4,7 @@
  */
 
 import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
-import { actionTypeName, getActionTitle } from '#common/action-types.ts';
+import { actionTypeName, getActionTitle, isDraftReference } from '#common/action-types.ts';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -22,6 +22,7 @@ type PreviousBriefing = {
 
 type InterimActivity = {
   applied: string[];
+  drafted: string[];
   approved: string[];
   rejected: string[];
   filedTickets: string[];
@@ -99,13 +100,15 @@ export async function getInterimActivity(
       .order('applied_at', { ascending: false })
       .limit(10),
   ]);
-  const titlesOf = (status: string) =>
+  const titlesOf = (status: string, isDraft = false) =>
     decisions.data
+      .filter(({ external_id }) => isDraftReference(external_id) === isDraft)
       // One that was refused with an error was refused by the system.
       .filter((row) => row.status === status && !(status === 'rejected' && row.last_error))
       .map(({ payload }) => getActionTitle(payload));
   return {
     applied: titlesOf('applied'),
+    drafted: titlesOf('applied', true),
     approved: titlesOf('approved'),
     rejected: titlesOf('rejected'),
     filedTickets: tickets.data.map(({ payload, action_type: type, external_id: id }) => {
@@ -136,12 +139,13 @@ These tickets exist. Refer to them by number; never ask the owner to draft, file
 
 function sinceLastBriefing(
   { createdAt, headline, requestedActions }: PreviousBriefing,
-  { applied, approved, rejected }: InterimActivity,
+  { applied, drafted, approved, rejected }: InterimActivity,
   now: Date,
 ): string {
   const days = Math.max(Math.floor((now.getTime() - Date.parse(createdAt)) / DAY_MS), 0);
   const done = [
     ['Applied / done', applied] as const,
+    ['Approved, but only saved as drafts: the store has none of these', drafted] as const,
     ["Approved (Orvanta still has to apply these — not the owner's to-do)", approved] as const,
     ['Rejected', rejected] as const,
   ].flatMap(([what, titles]) => (titles.length > 0 ? `  - ${what}: ${titles.join('; ')}` : []));

@@ -5,10 +5,6 @@ import type { OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { getDraftSource, resolveUserAppByAppleId, saveLocalizationDraft } from './drafts.ts';
 
-/** Whether a change was only kept here. No store shows it, so it has no effect that one could wait for. */
-export const isDraftReference = (externalId: string | null | undefined): boolean =>
-  /^(?:version-)?draft:/.test(externalId ?? '');
-
 async function listedApp(ownerEmail: string, appAppleId: string): Promise<OwnerApp> {
   const app = await resolveUserAppByAppleId(ownerEmail, appAppleId);
   if (app) return app;

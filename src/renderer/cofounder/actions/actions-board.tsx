@@ -2,7 +2,12 @@
 
 import { Check, RotateCw, SquareKanban, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { proposedTextOf, reasonOf, resolveProviderId } from '#common/action-types.ts';
+import {
+  isDraftReference,
+  proposedTextOf,
+  reasonOf,
+  resolveProviderId,
+} from '#common/action-types.ts';
 import { getProvider } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
@@ -375,13 +380,17 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
   const reason = reasonOf(action.payload);
   const outcome = formatOutcomeChip(action.outcome);
   const facts: [string, ReactNode][] = [
-    ['State', <ActionStatusBadge key="state" status={action.status} />],
+    [
+      'State',
+      <ActionStatusBadge key="state" status={action.status} externalId={action.external_id} />,
+    ],
     ['Proposed by', <SourceBadge key="source" action={action} />],
     ['App', <AppBadge key="app" app={app} appId={action.app_id} />],
     ['Proposed', formatDate(action.created_at)],
   ];
   if (action.reviewed_at) facts.push(['Decided', formatDate(action.reviewed_at)]);
-  if (action.external_id && !isDelegated(action)) facts.push(['Reference', action.external_id]);
+  const hasReference = !isDelegated(action) && !isDraftReference(action.external_id);
+  if (action.external_id && hasReference) facts.push(['Reference', action.external_id]);
   return (
     <Pane
       side="right"

@@ -2,7 +2,7 @@
 
 import { Check, X } from 'lucide-react';
 import type { ReactNode, SyntheticEvent } from 'react';
-import type { ActionStatus } from '#common/action-types.ts';
+import { type ActionStatus, isDraftReference } from '#common/action-types.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
@@ -95,9 +95,14 @@ const STATUS: Readonly<Record<ActionStatus, { label: string; variant: BadgeVaria
   superseded: { label: 'Replaced', variant: 'muted' },
 };
 
+const DRAFT = { label: 'Draft', variant: 'warning' } as const;
+
+type ActionStatusBadgeProps = { status: string; externalId: string | null };
+
 /** Shows a status that this version doesn't know as it is. */
-export function ActionStatusBadge({ status }: { status: string }) {
-  const known = Object.hasOwn(STATUS, status) ? STATUS[status as ActionStatus] : undefined;
+export function ActionStatusBadge({ status, externalId }: ActionStatusBadgeProps) {
+  const ofStatus = Object.hasOwn(STATUS, status) ? STATUS[status as ActionStatus] : undefined;
+  const known = isDraftReference(externalId) ? DRAFT : ofStatus;
   return (
     <Badge
       size="sm"

@@ -2,7 +2,7 @@
 
 import { RotateCw, TrendingUp } from 'lucide-react';
 import { useState } from 'react';
-import { actionTypeName } from '#common/action-types.ts';
+import { actionTypeName, isDraftReference } from '#common/action-types.ts';
 import type { DecisionLogEntry } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
@@ -119,6 +119,7 @@ function statusHelper({ status, lastError }: DecisionLogEntry): string | null {
 function Decision({ decision }: { decision: DecisionLogEntry }) {
   const { status, lastError, appliedAt, externalId, reviewedAt } = decision;
   const helper = statusHelper(decision);
+  const isDraft = isDraftReference(externalId);
   return (
     <li className="relative grid gap-1 pb-6 pl-6 last:pb-0">
       <span
@@ -127,7 +128,7 @@ function Decision({ decision }: { decision: DecisionLogEntry }) {
       />
       <p className="flex flex-wrap items-center gap-2 text-caption text-faint">
         <span>{capitalized(actionTypeName(decision.actionType))}</span>
-        <ActionStatusBadge status={status} />
+        <ActionStatusBadge status={status} externalId={externalId} />
         <time dateTime={decision.proposedAt} title={formatDate(decision.proposedAt)}>
           {formatRelativeTime(decision.proposedAt)}
         </time>
@@ -146,8 +147,8 @@ function Decision({ decision }: { decision: DecisionLogEntry }) {
       )}
       {appliedAt ? (
         <p className="text-label text-muted">
-          Applied {formatDate(appliedAt)}
-          {externalId && ` · ref ${externalId}`}
+          {isDraft ? 'Saved as a draft' : 'Applied'} {formatDate(appliedAt)}
+          {externalId && !isDraft && ` · ref ${externalId}`}
         </p>
       ) : (
         reviewedAt &&

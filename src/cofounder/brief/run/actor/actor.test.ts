@@ -187,7 +187,7 @@ test('a briefing ends with what happened, and with what could not be delivered',
     { ...outcome, externalId: 'draft:1', detail: 'Kept' },
   ]);
   expect(withDeliveryFailures(told, ['**Email briefing** — full'])).toBe(
-    'Linear issues filed.\n\n## ⚡ Actions this run\n- ✅ Applied — A — Kept\n- ❌ **Email briefing** — full',
+    'Linear issues filed.\n\n## ⚡ Actions this run\n- 📝 Draft — A — Kept\n- ❌ **Email briefing** — full',
   );
   const quiet = withActionsThisRun('Fine. ', []);
   expect(quiet).toBe('Fine.');

@@ -2,10 +2,10 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
+import { isDraftReference } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { DAY_MS } from '#common/times.ts';
 import { withoutHidden } from '#common/visible-text.ts';
-import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';

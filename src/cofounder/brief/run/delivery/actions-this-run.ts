@@ -1,5 +1,6 @@
 /** The end of a briefing: what the run has done, and what waits for the owner. */
 
+import { isDraftReference } from '#common/action-types.ts';
 import type { RunActionOutcome } from '../actor/actor-context.ts';
 
 const HEADING = '## ⚡ Actions this run';
@@ -18,16 +19,16 @@ const TRACKERS = [
   { label: 'Linear', type: 'linear_issue' },
 ] as const;
 
-/** Kept in the application instead of the store: their ids mean nothing to the owner. */
-const DRAFT_ID = /^(?:version-)?draft:/;
-
 export function withActionsThisRun(
   briefingMarkdown: string,
   outcomes: readonly RunActionOutcome[],
 ): string {
   const lines = outcomes.map(({ status, title, externalId, detail }) => {
-    const id = externalId && !DRAFT_ID.test(externalId) ? ` (${externalId})` : '';
-    return `- ${LABELS[status]} — ${title}${id}${detail ? ` — ${detail}` : ''}`;
+    // A draft's id means nothing to the owner.
+    const isDraft = isDraftReference(externalId);
+    const label = isDraft ? '📝 Draft' : LABELS[status];
+    const id = externalId && !isDraft ? ` (${externalId})` : '';
+    return `- ${label} — ${title}${id}${detail ? ` — ${detail}` : ''}`;
   });
   return withLines(softenClaims(briefingMarkdown.trimEnd(), outcomes), lines);
 }
