@@ -28,22 +28,23 @@ export const appAsked = (
 function storeFigures({ question, results, system, tools }: Conversation): Answer {
   const failure = results.map(({ output }) => asRecord(output)?.error).find(Boolean);
   if (failure) return { text: `I can't tell, since the figures didn't load: ${failure}` };
+  if (ABOUT_ALL_APPS.test(question)) return allApps(question, results[0]?.output);
   const outputs = (name: string) =>
     results.filter((result) => result.name === name).map(({ output }) => fieldsOf(output));
   const [list] = outputs('list_apps');
   if (!list) return { calls: [{ name: 'list_apps', input: {} }] };
   const listed = asArray(list.apps).map(fieldsOf);
-  const active = ABOUT_ALL_APPS.test(question) ? null : appAsked({ question, system }, listed);
+  const active = appAsked({ question, system }, listed);
   // Both builds of a product have its name.
-  const wanted = active ? listed.filter((app) => app.app_name === active.app_name) : listed;
-  const apps = wanted.filter(({ platform }) => platform === 'ios');
-  const isOnGooglePlay = active && wanted.length > apps.length;
+  const wanted = listed.filter((app) => app.app_name === active?.app_name);
+  const [app] = wanted.filter(({ platform }) => platform === 'ios');
+  const isOnGooglePlay = wanted.some(({ platform }) => platform !== 'ios');
 
   const downloads = outputs('get_daily_downloads');
   const [play] = outputs('google_play_app_analytics');
   const days = daysAsked(question);
   if (downloads.length === 0 && !play) {
-    const calls = apps.flatMap((app) => callsFor(app, days));
+    const calls = app ? callsFor(app, days) : [];
     const isOffered = tools.some(({ name }) => name === 'google_play_app_analytics');
     if (isOnGooglePlay && isOffered) {
       calls.push({ name: 'google_play_app_analytics', input: { days } });
@@ -52,39 +53,49 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
   }
   const installs = play ? `${countOf(play.installs).toLocaleString('en')} installs` : '';
   const installsEnd = lastDayOf(play?.installs);
-  if (apps.length === 0) {
+  if (!app) {
     return {
       text: `${periodOf(days, installsEnd)} ${active?.app_name} had ${installs} on Google Play.`,
     };
   }
 
-  const figures = apps.map((app) => {
-    const isApp = ({ appId }: LooseRecord) => appId === String(app.app_id);
-    const money = outputs('get_country_breakdown').find(isApp);
-    return {
-      name: String(app.app_name),
-      downloads: countOf(asRecord(downloads.find(isApp)?.totals)?.downloads),
-      revenue: Number(asRecord(money?.totals)?.proceedsUsd ?? 0),
-    };
-  });
-  const lastDay = lastDayOf(fieldsOf(downloads[0]?.totals).downloads);
-  if (!lastDay) return { text: 'No App Store figures are here yet. Sync them first.' };
-  const sum = (name: 'downloads' | 'revenue') =>
-    figures.reduce((total, app) => total + app[name], 0);
-  const [only] = active ? figures : [];
+  const sold = fieldsOf(fieldsOf(downloads[0]?.totals).downloads);
+  const lastDay = lastDayOf(sold);
+  if (!lastDay) return { text: NO_FIGURES };
+  const [money] = outputs('get_country_breakdown');
+  const earned = Number(asRecord(money?.totals)?.proceedsUsd ?? 0);
   const onPlay = installs && `, and ${installs} on Google Play`;
   // Each store's figures end on a day of their own.
   const until = installs && installsEnd !== lastDay ? ` (up to ${installsEnd})` : '';
   return {
     text: [
-      `${periodOf(days, lastDay)} ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}${onPlay && ` in the App Store${onPlay}${until}`}.`,
+      `${periodOf(days, lastDay)} ${app.app_name} had ${inWords(countOf(sold), earned)}${onPlay && ` in the App Store${onPlay}${until}`}.`,
       '',
-      ...(only
-        ? []
-        : [
-            ...figures.map((app) => `- **${app.name}**: ${inWords(app.downloads, app.revenue)}`),
-            '',
-          ]),
+      `From the App Store Connect Sales reports, up to ${lastDay}.`,
+    ].join('\n'),
+  };
+}
+
+const NO_FIGURES = 'No App Store figures are here yet. Sync them first.';
+
+/** One call tells of them all. */
+function allApps(question: string, output: unknown): Answer {
+  const days = daysAsked(question);
+  if (!output) return { calls: [{ name: 'get_daily_downloads', input: { appId: 'all', days } }] };
+  const { apps, totals } = fieldsOf(output);
+  const { downloads, proceedsUsd } = fieldsOf(totals);
+  const lastDay = lastDayOf(downloads);
+  if (!lastDay) return { text: NO_FIGURES };
+  const lines = asArray(apps).map((app) => {
+    const { appName, ...sold } = fieldsOf(app);
+    return `- **${appName}**: ${inWords(Number(sold.downloads), Number(sold.proceedsUsd))}`;
+  });
+  return {
+    text: [
+      `${periodOf(days, lastDay)} your apps had ${inWords(countOf(downloads), countOf(proceedsUsd))}.`,
+      '',
+      ...lines,
+      '',
       `From the App Store Connect Sales reports, up to ${lastDay}.`,
     ].join('\n'),
   };

@@ -103,8 +103,8 @@ test('the answer has the figures of the store and says where they come from', as
   const { answer, threadId, ...rest } = await ask('How did my apps do last week?');
   expect(answer).toBe(`Over the last 7 days your apps had 6,060 downloads and $757.50 of revenue.
 
-- **Pocket Orchard**: 60 downloads and $7.50 of revenue
 - **Tidewatch**: 6,000 downloads and $750.00 of revenue
+- **Pocket Orchard**: 60 downloads and $7.50 of revenue
 
 From the App Store Connect Sales reports, up to ${isoDaysAgo(1)}.`);
   expect(rest).toEqual({ proposedActions: [], offersAction: false });

@@ -13,9 +13,9 @@ import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { hasStoreAccountSource } from '#server/store-accounts.ts';
-import { noteOnMissingDays, readDailyDownloads } from './daily-downloads.ts';
+import { noteOnMissingDays, readDailyDownloads, readDownloadsByApp } from './daily-downloads.ts';
 import { buildReviewReadTools } from './review-tools.ts';
-import { anyAppInput, resolveAppStoreApp } from './store-app.ts';
+import { anyAppInput, resolveAppStoreApp, resolveUser } from './store-app.ts';
 import { summarizeSubscriptionDays } from './subscription-days.ts';
 import { knownPart, periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
@@ -32,9 +32,13 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_daily_downloads: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first: for questions about downloads, traffic, conversion, or how an app did.',
+        'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first: for questions about downloads, traffic, conversion, or how an app did. With appId "all" a line for each app: how all did, and which of them rose or fell.',
       inputSchema: z.object({ appId: anyAppInput, ...periodInputs(14) }),
       execute: async ({ appId: named = currentAppId, ...period }) => {
+        if (named === 'all') {
+          const user = await resolveUser(ownerEmail);
+          return 'error' in user ? user : readDownloadsByApp(user.userId, periodOf(period, 14));
+        }
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;
         const { elsewhere, ...wanted } = app;

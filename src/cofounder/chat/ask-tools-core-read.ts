@@ -17,8 +17,6 @@ import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
 import { listTrackedKeywords } from './tracked-keywords.ts';
 
-const MAX_APPS = 50;
-
 /** Named to the owner while they have no connection at all. */
 const CONNECTABLE = ['slack', 'linear', 'github', 'notion', 'telegram'] as const;
 
@@ -36,7 +34,6 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
         if (!userId) return { error: 'Web Supabase not configured', apps: [] };
         const apps = (await loadAppsOfUser(userId))
           .toReversed()
-          .slice(0, MAX_APPS)
           .map(({ app_id, app_name, developer_name, platform, is_live }) => ({
             app_id,
             app_name,

@@ -95,6 +95,29 @@ test('downloads and traffic keep the days that one report lacks apart from zero'
   await expect(call('get_daily_downloads', { from: 'May' })).rejects.toThrow('refuses');
 });
 
+test('one question tells how all apps did, however many', async () => {
+  const apps = Array.from({ length: 70 }, (_, place) => String(100 + place));
+  await client
+    .from('user_apps')
+    .insert(apps.map((id) => ({ user_id: userId, app_id: Number(id), app_name: `App ${id}` })));
+  const sold = (app_apple_id: string, place: number) =>
+    [1, 2].map((age) => ({
+      ...ofApp(age, { downloads: age === 1 ? 10 + place : 20, revenue: 1.5 }),
+      app_apple_id,
+    }));
+  await client.from('asc_daily_metrics').insert(apps.flatMap(sold));
+  const yesterday = { from: isoDaysAgo(1), to: isoDaysAgo(1) };
+  const smallest = { downloads: 10, downloadsChangePct: -50, proceedsUsd: 1.5 };
+  expect(await call('get_daily_downloads', { appId: 'all', days: 1 })).toMatchObject({
+    totals: {
+      downloads: { ...yesterday, value: 70 * 10 + (69 * 70) / 2 },
+      proceedsUsd: { ...yesterday, value: 105, changePct: 0 },
+    },
+    apps: { length: 70, 69: { appName: 'App 100', ...smallest } },
+  });
+  expect(await call('list_apps')).toMatchObject({ apps: { length: 70 } });
+});
+
 test('subscriptions add up, and nothing is made of no rows', async () => {
   const day = { trial_starts: 3, trial_conversions: 1, canceled_subscriptions: 5 };
   await client

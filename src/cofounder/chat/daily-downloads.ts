@@ -1,9 +1,15 @@
 /** An app's downloads and store traffic day by day, from two reports that don't reach equally far. */
 
+import { allRows } from '#common/all-rows.ts';
 import { appStoreFigures } from '#common/app-store-figures.ts';
 import { type MissingDays, missingDaysIn, missingDaysInWords } from '#common/missing-days.ts';
-import { type DayRow, dailyRows, type Period, spanOf } from '#common/periods.ts';
+import { type DayRow, dailyRows, daysToRead, type Period, spanOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
+import { readMissingDays } from '#server/missing-days.ts';
+import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { type AppOfUser, readAppStoreDays } from '../figures/app-store-days.ts';
 import { toldFigure } from './tool-figures.ts';
 
@@ -61,6 +67,58 @@ export async function readDailyDownloads(
     ...(note && { note }),
   };
 }
+
+/** Each App Store app in a line, the largest first: dozens of reports by day would be too much to read. */
+export async function readDownloadsByApp(userId: string, period: Period) {
+  const table = 'asc_daily_metrics';
+  const known = await knownDaysIn(table, { user_id: userId });
+  const days = daysToRead(known, period);
+  if (!days) return { apps: [], note: 'No Sales reports are here, so downloads are unknown.' };
+  const [rows, missing, owned] = await Promise.all([
+    allRows((from, to) =>
+      supabase
+        .from(table)
+        .select('app_apple_id, metric_date, downloads, revenue')
+        .eq('user_id', userId)
+        .gte('metric_date', days.from)
+        .lte('metric_date', days.to)
+        .order('metric_date')
+        .order('app_apple_id')
+        .range(from, to),
+    ),
+    readMissingDays({ userId, appId: '', tables: [table], ...days }),
+    loadAppsOfUser(userId),
+  ]);
+  const figuresOf = (sales: typeof rows) =>
+    appStoreFigures({ known: { sales: known, visits: null }, sales, visits: [], missing }, period);
+  const inStore = owned.filter(({ platform }) => parseStorePlatform(platform) === 'apple');
+  const apps = inStore.flatMap((app) => {
+    const appId = app.store_app_id ?? app.app_id;
+    const sales = rows.filter((row) => row.app_apple_id === appId);
+    if (sales.length === 0) return [];
+    const { downloads, proceeds } = figuresOf(sales);
+    return {
+      appId,
+      appName: app.app_name,
+      downloads: downloads?.value ?? null,
+      downloadsChangePct: roundedOrNull(downloads?.change),
+      proceedsUsd: roundedOrNull(proceeds?.value, 2),
+      proceedsChangePct: roundedOrNull(proceeds?.change),
+    };
+  });
+  const told = new Set(apps.map(({ appId }) => appId));
+  const { downloads, proceeds } = figuresOf(rows.filter((row) => told.has(row.app_apple_id)));
+  const note = noteOnMissingDays(missingDaysIn(missing, downloads));
+  return {
+    sources: 'App Store Connect Sales reports: first-time downloads, and what Apple pays',
+    totals: { downloads: toldFigure(downloads), proceedsUsd: toldFigure(proceeds, 2) },
+    apps: apps.sort((one, other) => (other.downloads ?? 0) - (one.downloads ?? 0)),
+    ...(note && { note }),
+  };
+}
+
+const roundedOrNull = (value: number | null | undefined, decimals = 1) =>
+  value == null ? null : rounded(value, decimals);
 
 /** Empty when nothing is missing. */
 export function noteOnMissingDays(missing: readonly MissingDays[]): string {

@@ -138,15 +138,16 @@ test('what is urgent in another app is known, as its newest briefing has it', as
     report: { alerts },
     created_at: new Date(Date.now() - hour * 3_600_000).toISOString(),
   });
-  await client
-    .from('cofounder_reports')
-    .insert([
-      briefed('1', 1, [alert('Its own')]),
-      briefed('2', 3, [alert('It was so')]),
-      briefed('2', 2, [alert('Downloads are down 55%'), alert('No new figures', false)]),
-      briefed('3', 30, [alert('Long ago')]),
-    ]);
-  const apps = ['1', '2', '3'].map((appId) => ({ appId, appName: `App ${appId}` }));
+  await client.from('cofounder_reports').insert([
+    briefed('1', 1, [alert('Its own')]),
+    briefed('2', 3, [alert('It was so')]),
+    briefed('2', 2, [alert('Downloads are down 55%'), alert('No new figures', false)]),
+    briefed('3', 30, [alert('Long ago')]),
+    // An agency has dozens every morning.
+    ...Array.from({ length: 60 }, (_, place) => briefed(`4${place}`, 1, [])),
+  ]);
+  const ids = ['1', '2', '3', ...Array.from({ length: 60 }, (_, place) => `4${place}`)];
+  const apps = ids.map((appId) => ({ appId, appName: `App ${appId}` }));
   const told = await loadUrgentElsewhere(ownerEmail, '1', apps);
   expect(told.split('\n').slice(4)).toEqual(['- App 2: Downloads are down 55%']);
   expect(await loadUrgentElsewhere(ownerEmail, '2', apps.slice(1))).toBe('');

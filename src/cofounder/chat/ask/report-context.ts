@@ -11,7 +11,6 @@ import { supabase } from '#server/database/client.ts';
 import type { PortfolioApp } from '../app-context.ts';
 
 const BRIEFING_EXCERPT_CHARS = 800;
-const MAX_BRIEFINGS_OF_A_DAY = 20;
 const COLUMNS = 'id, report, period_from, period_to, country';
 
 type ReportRow = {
@@ -55,15 +54,15 @@ export async function loadUrgentElsewhere(
   others.delete(appId);
   const { data } = await supabase
     .from('cofounder_reports')
-    .select('app_id, report')
+    // Of each its alerts alone: the briefings of dozens of apps are megabytes.
+    .select('app_id, report:report->alerts' as 'app_id, report')
     .eq('owner_email', ownerEmail)
     .in('app_id', [...others.keys()])
     .gte('created_at', timeDaysAgo(1))
     .order('created_at', { ascending: false })
-    .limit(MAX_BRIEFINGS_OF_A_DAY)
-    .overrideTypes<{ report: Partial<DailyReport> }>();
+    .overrideTypes<{ report: DailyReport['alerts'] | null }>();
   const lines = [...Map.groupBy(data, (row) => row.app_id)].flatMap(([id, [newest]]) => {
-    const urgent = newest?.report.alerts?.filter(({ isUrgent }) => isUrgent) ?? [];
+    const urgent = newest?.report?.filter(({ isUrgent }) => isUrgent) ?? [];
     const told = urgent.map(({ title }) => title).join('; ');
     return told ? `- ${others.get(id ?? '') ?? id}: ${told}` : [];
   });
