@@ -123,8 +123,9 @@ async function followDays(
     const changed = marks.filter(({ day, digest }) => known.get(day)?.digest !== digest);
     const records = plan.recordsOf(changed.flatMap(({ day }) => byDay.get(day) ?? []));
     const marked = [userId, target, JSON.stringify(marks)];
-    if (records.length === 0) await db.query(MARK_SQL, marked);
-    else await db.query(plan.sql, [...marked, JSON.stringify(records)]);
+    // With dozens of apps a day takes half a second, and pages of the window are asked for meanwhile.
+    if (records.length === 0) await db.queryLater(MARK_SQL, marked);
+    else await db.queryLater(plan.sql, [...marked, JSON.stringify(records)]);
   }
 
   return {

@@ -27,6 +27,8 @@ export type LocalDb = Statements & {
    * argument may be used: the handle itself would wait for the transaction to end, so it refuses.
    */
   transaction<Result>(run: (transaction: Statements) => Promise<Result>): Promise<Result>;
+  /** A statement of work that can wait: while others ask, it lets them go first. */
+  queryLater: Statements['query'];
   close(): Promise<void>;
 };
 
@@ -55,6 +57,13 @@ async function letOthersRun(): Promise<void> {
   lastPause = performance.now();
 }
 
+/** Behind a page are several questions, each asked a moment after the last one's answer. */
+const BETWEEN_QUESTIONS_MS = 20;
+/** On a busy morning there is always somebody. */
+const LONGEST_YIELD_MS = 300;
+const pause = setTimeout;
+const clock = performance.now.bind(performance);
+
 /** Opening an engine or calling a server that is away takes time: not for every waiting statement. */
 const RECONNECT_PAUSE_MS = 5000;
 
@@ -64,6 +73,28 @@ export async function shareConnection(connect: () => Promise<Connection>): Promi
   let refusal: { error: unknown; until: number } | null = null;
   let lastTurn: Promise<unknown> = Promise.resolve();
   const insideTransaction = new AsyncLocalStorage<{ isOpen: boolean }>();
+  let asking = 0;
+  let lastAnswered = Number.NEGATIVE_INFINITY;
+
+  async function whileOthersWait<Result>(answer: Promise<Result>): Promise<Result> {
+    asking += 1;
+    try {
+      return await answer;
+    } finally {
+      asking -= 1;
+      lastAnswered = clock();
+    }
+  }
+
+  async function letOthersGoFirst(): Promise<void> {
+    // Whoever was held up by what has just been prepared here couldn't ask yet.
+    await new Promise((resolve) => pause(resolve, 1));
+    const end = clock() + LONGEST_YIELD_MS;
+    const areOthersAsking = () => asking > 0 || clock() - lastAnswered < BETWEEN_QUESTIONS_MS;
+    while (areOthersAsking() && clock() < end) {
+      await new Promise((resolve) => pause(resolve, BETWEEN_QUESTIONS_MS));
+    }
+  }
 
   async function connected(): Promise<Connection> {
     await letOthersRun();
@@ -89,14 +120,20 @@ export async function shareConnection(connect: () => Promise<Connection>): Promi
     return turn;
   }
 
+  async function query<Result extends object>(sql: string, params: readonly unknown[] = []) {
+    const texts = params.map(parameterText);
+    const rows = await inTurn(async () => (await connected()).query(sql, texts));
+    return { rows: rows as Result[] };
+  }
+
   return {
-    query: async <Result extends object>(sql: string, params: readonly unknown[] = []) => {
-      const texts = params.map(parameterText);
-      const rows = await inTurn(async () => (await connected()).query(sql, texts));
-      return { rows: rows as Result[] };
+    query: (sql, params) => whileOthersWait(query(sql, params)),
+    queryLater: async (sql, params) => {
+      await letOthersGoFirst();
+      return query(sql, params);
     },
     exec: async (sql) => {
-      await inTurn(async () => (await connected()).exec(sql));
+      await whileOthersWait(inTurn(async () => (await connected()).exec(sql)));
     },
     transaction: async (run) =>
       inTurn(async () => {

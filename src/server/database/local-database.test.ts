@@ -141,6 +141,25 @@ test('a loop of statements lets the rest of the process run', async () => {
   expect(await db.transaction(loopUntilTimer)).toBe(true);
 });
 
+test('what can wait lets a page ask all its questions first', async () => {
+  const order: string[] = [];
+  const page = async () => {
+    for (const question of ['1', '2', '3', '4']) {
+      order.push(question);
+      await db.query('select 1');
+      await new Promise((resolve) => setTimeout(resolve, 2));
+    }
+  };
+  const others = async () => {
+    for (const name of ['a', 'b']) {
+      await db.queryLater('select 1');
+      order.push(name);
+    }
+  };
+  await Promise.all([page(), others()]);
+  expect(order.join('')).toBe('1234ab');
+});
+
 test('a killed process loses nothing that it had saved', async () => {
   const dataDir = path.join(folder, 'killed');
   const importOf = (module: string) =>
