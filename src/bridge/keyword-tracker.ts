@@ -42,8 +42,19 @@ export type LocalKeywordDetails = LocalKeywordRow & {
   rankedApps: RankedApp[];
 };
 
+export type KeywordRankSort =
+  'added' | 'keyword' | 'app' | 'store' | 'rank' | 'change' | 'pool' | 'lastCheck';
+
+export type KeywordRankPage = {
+  /** In its text or its app's name. */
+  search?: string;
+  offset?: number;
+  /** The newest keyword first unless something else is asked for. Unknown values come last. */
+  sort?: { key: KeywordRankSort; isDescending: boolean };
+};
+
 export type KeywordRankData = {
-  /** The newest keyword first, with its app's picture where the store's search shows the app. */
+  /** In the order that was asked for, with its app's picture where the store's search shows the app. */
   rows: (LocalKeywordRow & { iconUrl: string | null })[];
   /** How many are tracked or found, of which `rows` are a part. */
   rowCount: number;
@@ -69,8 +80,7 @@ export type KeywordRefresh = {
 };
 
 export type KeywordTrackerRequests = {
-  /** A page of the list, or of those whose text or app is searched for. */
-  getKeywordRankData: (page?: { search?: string; offset?: number }) => Promise<KeywordRankData>;
+  getKeywordRankData: (page?: KeywordRankPage) => Promise<KeywordRankData>;
   /** Null for one that has been removed. */
   getTrackedKeyword: (id: string) => Promise<LocalKeywordDetails | null>;
   /** Fails for an empty keyword; one that is tracked already stays as it is. */

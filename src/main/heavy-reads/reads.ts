@@ -10,6 +10,7 @@ export const HEAVY_READS = {
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPart,
   roasFigures: async () => (await import('#main/datasets/apple-ads/playbook.ts')).readRoasFigures,
+  keywordRanks: async () => (await import('#main/lookups/keyword-tracker.ts')).getKeywordRankData,
   revenueCatPage: async () =>
     (await import('#main/datasets/revenuecat/revenue.ts')).getRevenueCatPage,
   subscriptions: async () =>

@@ -97,6 +97,28 @@ test('each check tells the place in the store’s own order and the apps around 
   expect(rows()[2]?.history).toHaveLength(1);
 });
 
+test('one search tells of every app that is watched for it, and the list has any order', async () => {
+  const apps = company.apps.map(({ appleId, name }) => ({ appStoreId: appleId, appName: name }));
+  for (const keyword of ['notes', 'tide chart']) {
+    for (const watched of apps) tracker.addTrackedKeyword({ ...apple, ...watched, keyword });
+  }
+  appStore.requests.length = 0;
+  const total = 2 * apps.length;
+  expect(await tracker.refreshKeywordRanks()).toMatchObject({ refreshed: total, total });
+  expect(appStore.requests).toHaveLength(2);
+
+  const ranks = (isDescending: boolean) =>
+    tracker
+      .getKeywordRankData({ sort: { key: 'rank', isDescending } })
+      .rows.map(({ currentRank }) => currentRank);
+  const found = ranks(false).filter((rank) => rank !== null);
+  expect(found.length).toBeGreaterThan(1);
+  expect(found).toEqual(found.toSorted((one, other) => one - other));
+  const unknown = Array(total - found.length).fill(null);
+  expect(ranks(false)).toEqual([...found, ...unknown]);
+  expect(ranks(true)).toEqual([...found.toReversed(), ...unknown]);
+});
+
 test('what was checked stays when others fail, and a removed keyword leaves nothing', async () => {
   for (const keyword of ['notes', 'simple notes']) tracker.addTrackedKeyword({ ...apple, keyword });
   playStore.fail({ status: 503, times: 9 });

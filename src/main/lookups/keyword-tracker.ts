@@ -5,8 +5,11 @@
 
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
+import { setImmediate } from 'node:timers/promises';
 import type {
   KeywordRankData,
+  KeywordRankPage,
+  KeywordRankSort,
   KeywordRefresh,
   LocalKeywordDetails,
   LocalKeywordRow,
@@ -103,16 +106,24 @@ export function removeTrackedKeyword(id: string): boolean {
   });
 }
 
+/** Several apps may be watched for the same search: the store is asked once. */
 async function check(
-  tracked: TrackedKeyword,
+  alike: readonly TrackedKeyword[],
   checkedAt: string,
   haste: StoreRequest['haste'],
 ): Promise<void> {
-  const { platform, keyword, country, appStoreId } = tracked;
+  const [{ platform, keyword, country }] = alike as [TrackedKeyword];
   const search = await searchKeyword(platform, keyword, country, { haste });
   const { resultCount, apps } = search;
-  store(tracked.id, { checkedAt, rank: rankIn(search, appStoreId), resultCount }, apps);
+  for (const { id, appStoreId } of alike) {
+    store(id, { checkedAt, rank: rankIn(search, appStoreId), resultCount }, apps);
+    // Dozens of apps would keep pages waiting.
+    await setImmediate();
+  }
 }
+
+const searchOf = ({ platform, keyword, country }: TrackedKeyword) =>
+  [platform, country, keyword].join(' ');
 
 function store(
   trackedId: string,
@@ -145,12 +156,18 @@ function store(
 /** Of all refreshes that run. */
 let progress: KeywordRankData['refresh'] = null;
 
-/** The stores answer so many searches a minute: many keywords take minutes. */
+/**
+ * The stores answer so many searches a minute: thousands of keywords take hours. Those that were checked longest
+ * ago come first, so that a refresh that was cut off goes on with the others.
+ */
 export async function refreshKeywordRanks(appStoreId?: string): Promise<KeywordRefresh> {
   const where = appStoreId === undefined ? '' : 'WHERE app_store_id = ?';
   const values = appStoreId === undefined ? [] : [appStoreId.trim()];
   const tracked = trackerDb()
-    .prepare(`${TRACKED} ${where} ORDER BY created_at DESC`)
+    .prepare(
+      `${TRACKED} ${where} ORDER BY (SELECT max(checked_at) FROM local_keyword_rank_snapshots
+         WHERE tracked_id = local_tracked_keywords.id), created_at DESC`,
+    )
     .all(...values) as TrackedKeyword[];
   const checkedAt = new Date().toISOString();
   const inPlace = atMost(REFRESH_CONCURRENCY);
@@ -160,15 +177,15 @@ export async function refreshKeywordRanks(appStoreId?: string): Promise<KeywordR
   const whole = progress;
   whole.total += mine.total;
   await Promise.all(
-    tracked.map((keyword) =>
+    [...Map.groupBy(tracked, searchOf).values()].map((alike) =>
       inPlace(async () => {
         try {
-          await check(keyword, checkedAt, 'soon');
+          await check(alike, checkedAt, 'soon');
         } catch (error) {
-          failures.push(errorMessage(error));
+          failures.push(...alike.map(() => errorMessage(error)));
         }
-        mine.done += 1;
-        whole.done += 1;
+        mine.done += alike.length;
+        whole.done += alike.length;
       }),
     ),
   );
@@ -183,40 +200,65 @@ export async function refreshTrackedKeyword(id: string): Promise<void> {
   const tracked = trackerDb().prepare(`${TRACKED} WHERE id = ?`).get(id) as
     | TrackedKeyword
     | undefined;
-  if (tracked) await check(tracked, new Date().toISOString(), 'now');
+  if (tracked) await check([tracked], new Date().toISOString(), 'now');
 }
 
 const CHECKS_OF = `FROM local_keyword_rank_snapshots WHERE tracked_id = tracked.id
   ORDER BY checked_at DESC LIMIT 1`;
 
+const NEWEST_FIRST = 'created_at DESC, place DESC';
+
 /** Only those that `condition` leaves are looked up. */
-const ranksOf = (condition: string) => `
+const ranksOf = (condition: string, order = NEWEST_FIRST) => `
   SELECT tracked.id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country,
     latest.rank AS currentRank, latest.result_count AS resultCount, checked_at AS lastCheckedAt,
     (SELECT rank ${CHECKS_OF} OFFSET 1) AS previousRank
   FROM (SELECT rowid AS place, * FROM local_tracked_keywords ${condition}) AS tracked
   LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})
-  ORDER BY created_at DESC, place DESC`;
+  ORDER BY ${order}`;
+
+const SORTED_BY: Readonly<Record<KeywordRankSort, string>> = {
+  added: 'created_at',
+  keyword: 'keyword',
+  app: 'app_name COLLATE NOCASE',
+  store: 'platform',
+  rank: 'currentRank',
+  change: 'previousRank - currentRank',
+  pool: 'resultCount',
+  lastCheck: 'lastCheckedAt',
+};
 
 const IS_FOUND = `instr(lower(keyword || ' ' || coalesce(app_name, '')), lower(:search))`;
 
-/** The newest keyword first; of all apps unless some are named. */
+/** Of all apps unless some are named. */
 export function readKeywordRanks(
   appStoreIds: readonly string[] | null,
-  { search = '', offset = 0, limit = -1 } = {},
+  { search = '', offset = 0, limit = -1, sort }: KeywordRankPage & { limit?: number } = {},
 ): LocalKeywordRow[] {
   const ids = appStoreIds && JSON.stringify(appStoreIds);
+  const found = `WHERE (:ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))) AND ${IS_FOUND}`;
+  const page = 'LIMIT :limit OFFSET :offset';
   return trackerDb()
     .prepare(
-      ranksOf(`WHERE (:ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))) AND ${IS_FOUND}
-        ORDER BY created_at DESC, rowid DESC LIMIT :limit OFFSET :offset`),
+      sort
+        ? ranksOf(found, `${orderOf(sort)} ${page}`)
+        : ranksOf(`${found} ORDER BY created_at DESC, rowid DESC ${page}`),
     )
     .all({ ids, search, limit, offset }) as LocalKeywordRow[];
 }
 
+function orderOf({ key, isDescending }: NonNullable<KeywordRankPage['sort']>): string {
+  const value = SORTED_BY[key];
+  return `${value} IS NULL, ${value} ${isDescending ? 'DESC' : 'ASC'}, ${NEWEST_FIRST}`;
+}
+
 const PAGE_ROWS = 60;
 
-export function getKeywordRankData({ search = '', offset = 0 } = {}): KeywordRankData {
+export function getKeywordRankData({
+  search = '',
+  offset = 0,
+  sort,
+}: KeywordRankPage = {}): KeywordRankData {
   const { rowCount, lastRefreshedAt } = trackerDb()
     .prepare(
       `SELECT (SELECT count(*) FROM local_tracked_keywords WHERE ${IS_FOUND}) AS rowCount,
@@ -227,11 +269,21 @@ export function getKeywordRankData({ search = '', offset = 0 } = {}): KeywordRan
     `SELECT icon_url AS iconUrl FROM local_keyword_ranked_apps
      WHERE tracked_id = ? AND store_app_id = ?`,
   );
-  const rows = readKeywordRanks(null, { search, offset, limit: PAGE_ROWS }).map((row) => {
+  const page = { search, offset, limit: PAGE_ROWS, ...(sort && { sort }) };
+  const rows = readKeywordRanks(null, page).map((row) => {
     const found = icon.get(row.id, row.appStoreId) as { iconUrl: string | null } | undefined;
     return { ...row, iconUrl: found?.iconUrl ?? null };
   });
   return { rows, rowCount, lastRefreshedAt, refresh: progress };
+}
+
+/** To sort them, each keyword's latest checks must be found first: `readElsewhere` does that in another process. */
+export async function getKeywordRankPage(
+  page: KeywordRankPage | undefined,
+  readElsewhere: (page: KeywordRankPage) => Promise<KeywordRankData>,
+): Promise<KeywordRankData> {
+  if (!page?.sort) return getKeywordRankData(page);
+  return { ...(await readElsewhere(page)), refresh: progress };
 }
 
 export function getTrackedKeyword(id: string): LocalKeywordDetails | null {

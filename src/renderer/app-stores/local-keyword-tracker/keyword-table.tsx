@@ -2,10 +2,11 @@
 
 import { ChevronRight, RefreshCw, Trash2 } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import type { KeywordRankData, LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { KeywordRankData, KeywordRankSort, LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
+import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import {
   Table,
   TableBody,
@@ -23,16 +24,25 @@ type KeywordTableProps = {
   /** With those that aren't read yet. */
   rowCount: number;
   onMore: () => void;
+  sorting: Sorting<KeywordRankSort>;
+  onSort: (sorting: Sorting<KeywordRankSort>) => void;
   apps: readonly TrackableApp[];
   /** The row that is being checked. */
   refreshingId: string | null;
-  isRefreshingAll: boolean;
   onOpen: (id: string) => void;
   onRefresh: (id: string) => void;
   onRemove: (row: LocalKeywordRow) => void;
 };
 
-export function KeywordTable({ rows, rowCount, onMore, ...table }: KeywordTableProps) {
+export function KeywordTable({
+  rows,
+  rowCount,
+  onMore,
+  sorting,
+  onSort,
+  ...table
+}: KeywordTableProps) {
+  const sort = { sorting, onSort };
   return (
     <Table className="ui-table-bleed" aria-label="Tracked keywords">
       <TableHeader>
@@ -40,13 +50,13 @@ export function KeywordTable({ rows, rowCount, onMore, ...table }: KeywordTableP
           <TableHead>
             <span className="sr-only">Open</span>
           </TableHead>
-          <TableHead>Keyword</TableHead>
-          <TableHead>App</TableHead>
-          <TableHead>Store</TableHead>
-          <TableHead numeric>Rank</TableHead>
-          <TableHead numeric>Change</TableHead>
-          <TableHead numeric>Pool</TableHead>
-          <TableHead>Last check</TableHead>
+          <SortHead label="Keyword" column="keyword" {...sort} />
+          <SortHead label="App" column="app" {...sort} />
+          <SortHead label="Store" column="store" {...sort} />
+          <SortHead label="Rank" column="rank" numeric {...sort} />
+          <SortHead label="Change" column="change" numeric {...sort} />
+          <SortHead label="Pool" column="pool" numeric startsDescending {...sort} />
+          <SortHead label="Last check" column="lastCheck" {...sort} />
           <TableHead>
             <span className="sr-only">Actions</span>
           </TableHead>
@@ -72,11 +82,10 @@ function KeywordLine({
   row,
   apps,
   refreshingId,
-  isRefreshingAll,
   onOpen,
   onRefresh,
   onRemove,
-}: Omit<KeywordTableProps, 'rows' | 'rowCount' | 'onMore'> & {
+}: Omit<KeywordTableProps, 'rows' | 'rowCount' | 'onMore' | 'sorting' | 'onSort'> & {
   row: KeywordRankData['rows'][number];
 }) {
   const isRefreshing = refreshingId === row.id;
@@ -123,7 +132,6 @@ function KeywordLine({
           size="icon-sm"
           title="Refresh this keyword"
           aria-label="Refresh this keyword"
-          disabled={isRefreshingAll}
           isBusy={isRefreshing}
           onClick={alone(() => onRefresh(row.id))}
         >

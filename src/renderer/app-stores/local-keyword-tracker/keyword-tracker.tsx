@@ -2,7 +2,7 @@
 
 import { TextSearch } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { KeywordRankSort, LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -10,6 +10,7 @@ import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { useSettled } from '#renderer/ui/settled.ts';
@@ -36,7 +37,11 @@ export function LocalKeywordTracker({
   const apps = toTrackableApps(allApps);
   const [typed, setTyped] = useState('');
   const search = useSettled(typed.trim());
-  const query = useKeywordRanks(search);
+  const [sorting, setSorting] = useState<Sorting<KeywordRankSort>>({
+    key: 'added',
+    isDescending: true,
+  });
+  const query = useKeywordRanks(search, sorting);
   // Until all are back after a search: the field would go while somebody types in it.
   const isSearched = Boolean(typed || search || query.isPlaceholderData);
   const { data, refetch } = query;
@@ -100,12 +105,12 @@ export function LocalKeywordTracker({
           )
         }
       >
-        {({ rows, rowCount, refresh }) => (
+        {({ rows, rowCount }) => (
           <KeywordTable
-            {...{ rows, rowCount, apps }}
+            {...{ rows, rowCount, apps, sorting }}
+            onSort={setSorting}
             onMore={query.fetchNextPage}
             refreshingId={refreshing.isPending ? refreshing.variables : null}
-            isRefreshingAll={refresh !== null}
             onOpen={setOpenId}
             onRefresh={refreshing.mutate}
             onRemove={setToRemove}

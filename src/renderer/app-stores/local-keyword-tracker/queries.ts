@@ -7,6 +7,7 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
+import type { KeywordRankPage } from '#bridge/keyword-tracker.ts';
 import { sumOf } from '#common/figures.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 
@@ -15,10 +16,12 @@ const KEY = ['keyword-ranks'];
 /** Each check is stored as it ends. */
 const POLL_MS = 2000;
 
-export function useKeywordRanks(search: string) {
+export function useKeywordRanks(search: string, sort: NonNullable<KeywordRankPage['sort']>) {
+  const isUsual = sort.key === 'added' && sort.isDescending;
   return useInfiniteQuery({
-    queryKey: [...KEY, { search }],
-    queryFn: ({ pageParam: offset }) => desktop().getKeywordRankData({ search, offset }),
+    queryKey: [...KEY, { search, sort }],
+    queryFn: ({ pageParam: offset }) =>
+      desktop().getKeywordRankData({ search, offset, ...(!isUsual && { sort }) }),
     placeholderData: keepPreviousData,
     initialPageParam: 0,
     getNextPageParam: ({ rowCount }, pages) => {
