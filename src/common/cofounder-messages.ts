@@ -52,6 +52,8 @@ export type CofounderSchedulerStatus = {
   lastTickAt: string | null;
   /** `at` is the time on the clocks of `timezone`, such as "2026-06-01T08:00". */
   nextBrief: { at: string; timezone: string } | null;
+  /** How many are being written or wait for their turn, where there are any. */
+  briefsToCome?: number;
 };
 
 /** An answer to the request with this id. */

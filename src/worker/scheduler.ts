@@ -69,7 +69,8 @@ export function createLocalScheduler({
 
   async function tellNextBrief([owner]: readonly CofounderPreferences[]): Promise<void> {
     const nextBrief = owner ? await findNextBrief(owner, new Date()) : null;
-    if (!isStopped) onStatus({ lastTickAt, nextBrief });
+    const briefsToCome = jobs.activeApps(BRIEF_TASK, ownerEmail).size;
+    if (!isStopped) onStatus({ lastTickAt, nextBrief, ...(briefsToCome > 0 && { briefsToCome }) });
   }
 
   async function tick(now: Date): Promise<void> {

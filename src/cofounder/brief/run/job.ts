@@ -4,13 +4,20 @@ import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
-import type { RunMarks } from '../../automation/runs-of-today.ts';
+import { optional } from '#server/optional.ts';
+import {
+  appsWithRunToday,
+  loadRunsOfToday,
+  type RunMarks,
+} from '../../automation/runs-of-today.ts';
+import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 
 export async function runBriefingJob(
   payload: JobPayload,
   jobId: string,
   closing: AbortSignal,
 ): Promise<void> {
+  if (await optional("today's briefings", false, isBriefedMeanwhile(payload))) return;
   try {
     const { executeCofounderRun } = await import('./task/task.ts');
     await executeCofounderRun(payload, jobId, closing);
@@ -18,6 +25,16 @@ export async function runBriefingJob(
     if (!closing.aborted) await noteUnstarted(payload, jobId, error);
     throw error;
   }
+}
+
+/** With dozens of apps a planned briefing waits for hours, in which the owner may have asked for it. */
+async function isBriefedMeanwhile(payload: JobPayload): Promise<boolean> {
+  const { ownerEmail, appId, triggerSource } = fieldsOf(payload);
+  if (triggerSource !== 'schedule') return false;
+  const owner = String(ownerEmail);
+  const { timezone = 'UTC' } = (await loadCofounderPreferences(owner)) ?? {};
+  const now = new Date();
+  return appsWithRunToday(await loadRunsOfToday(owner, timezone, now), now).has(String(appId));
 }
 
 async function noteUnstarted(payload: JobPayload, jobId: string, cause: unknown): Promise<void> {

@@ -83,7 +83,8 @@ export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisPr
   });
   return (
     <Picker name="App" choices={choices} value={null} onChoose={analysis.start} align="end">
-      <RunAnalysisButton {...look} isMenu />
+      {/* Those of all apps take a whole morning, and whatever else is asked for needn't wait for them. */}
+      <RunAnalysisButton variant={variant} pending={analysis.isStarting} isMenu />
     </Picker>
   );
 }

@@ -10,6 +10,8 @@ import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 export type Analysis = {
   /** Under way just now. */
   running: CofounderRun | undefined;
+  /** The owner has just asked for one. */
+  isStarting: boolean;
   /** It was asked for, and others are still before it. */
   isWaiting: boolean;
   /** Why there is none, or why the last one came to nothing. */
@@ -23,11 +25,12 @@ const COOLDOWN =
 /** Of one product, or of whichever runs. */
 export function useAnalysis(appId?: string): Analysis {
   const { mutate, isPending, error } = useTriggerRun();
-  const { data } = useRuns({ appId, limit: 5 });
+  const { data } = useRuns({ appId });
   const newest = data?.runs[0];
   useNewsOf(data && `${newest?.id} ${newest?.status}`, !newest || !isUnfinished(newest));
   return {
     running: data?.runs.find(({ status }) => status === 'running'),
+    isStarting: isPending,
     isWaiting: isPending || Boolean(data?.runs.some(({ status }) => status === 'queued')),
     error: error ? refusalOf(error) : newest?.status === 'failed' ? newest.error : null,
     start: (chosen) => mutate({ appId: chosen }),

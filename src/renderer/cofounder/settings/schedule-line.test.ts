@@ -11,6 +11,10 @@ test.each([
   [{ lastTickAt, nextBrief: null }, 'No brief scheduled.'],
   [{ lastTickAt, nextBrief: due(here) }, 'Next brief: Mon 08:00 · runs while Orvanta is open.'],
   [
+    { lastTickAt, nextBrief: due(here), briefsToCome: 43 },
+    '43 briefs still to come · they run while Orvanta is open.',
+  ],
+  [
     { lastTickAt, nextBrief: due('Pacific/Apia') },
     'Next brief: Mon 08:00 Pacific/Apia · runs while Orvanta is open.',
   ],

@@ -372,3 +372,12 @@ test('a job that never became a run tells the owner why, and one that did tells 
     },
   ]);
 });
+
+test('a planned briefing is left out when the owner has had one since it was planned', async () => {
+  await sell(3);
+  const { signal } = new AbortController();
+  const order = { ownerEmail, appId, cadence: 'daily' };
+  await runBriefingJob({ ...order, triggerSource: 'manual' }, 'a', signal);
+  await runBriefingJob({ ...order, triggerSource: 'schedule' }, 'b', signal);
+  expect(await reports()).toHaveLength(1);
+});
