@@ -31,3 +31,11 @@ export function progressOf({
     isOffTrack: isKnown && pace?.onTrack === false,
   };
 }
+
+/** An agency has one for each of its apps, and looks at the first few. */
+export const offTrackFirst = <Listed extends Parameters<typeof progressOf>[0]>(
+  goals: readonly Listed[],
+): Listed[] =>
+  goals.toSorted(
+    (one, other) => Number(progressOf(other).isOffTrack) - Number(progressOf(one).isOffTrack),
+  );

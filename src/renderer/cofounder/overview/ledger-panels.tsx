@@ -1,14 +1,20 @@
 /** What the owner is aiming at and has promised, as far as the co-founder keeps track of it. */
 
 import type { ReactNode } from 'react';
+import type { Commitment } from '#common/api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { useActiveGoals, useOpenCommitments } from '../data/ledger.ts';
 import { isOverdue } from '../due-day.ts';
-import { formatGoalMetricValue, METRIC_LABELS, progressOf } from '../goal-metrics.ts';
+import {
+  formatGoalMetricValue,
+  METRIC_LABELS,
+  offTrackFirst,
+  progressOf,
+} from '../goal-metrics.ts';
 import { CofounderLink, cofounderPath } from '../navigation.tsx';
 
 const SHOWN = 4;
@@ -22,9 +28,17 @@ export const HeadingLink = ({ href, children }: HeadingLinkProps) => (
   </CofounderLink>
 );
 
+type ManageLinkProps = {
+  tab: string;
+  /** How many there are, of which the panel may show the first. */
+  count?: number;
+};
+
 /** To where the owner sets what the panel shows. */
-export const ManageLink = ({ tab }: { tab: string }) => (
-  <HeadingLink href={cofounderPath({ section: 'settings', search: { tab } })}>Manage →</HeadingLink>
+export const ManageLink = ({ tab, count = 0 }: ManageLinkProps) => (
+  <HeadingLink href={cofounderPath({ section: 'settings', search: { tab } })}>
+    {count > SHOWN ? `All ${formatNumber(count)}` : 'Manage'} →
+  </HeadingLink>
 );
 
 const DAYS_A_MONTH = 30.44;
@@ -41,12 +55,15 @@ export function formatDaysLeft(days: number): string {
 
 /** Draws nothing without any goal. */
 export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, UserApp> }) {
-  const goals = useActiveGoals().data?.goals.slice(0, SHOWN) ?? [];
+  const goals = offTrackFirst(useActiveGoals().data?.goals ?? []);
   if (goals.length === 0) return null;
   return (
-    <DashboardSection title="Defined goals" action={<ManageLink tab="goals" />}>
+    <DashboardSection
+      title="Defined goals"
+      action={<ManageLink tab="goals" count={goals.length} />}
+    >
       <MetricStrip>
-        {goals.map((goal) => {
+        {goals.slice(0, SHOWN).map((goal) => {
           const { metric, pace, appId } = goal;
           const { current, percent, isOffTrack } = progressOf(goal);
           const label = goal.label ?? METRIC_LABELS[metric];
@@ -86,14 +103,25 @@ export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, U
   );
 }
 
+/** Those without a day come last. */
+const soonestFirst = (commitments: readonly Commitment[]): Commitment[] =>
+  commitments.toSorted((one, other) =>
+    one.dueAt && other.dueAt
+      ? one.dueAt.localeCompare(other.dueAt)
+      : Number(!one.dueAt) - Number(!other.dueAt),
+  );
+
 /** Draws nothing without any promise. */
 export function CommitmentsPanel() {
-  const commitments = useOpenCommitments().data?.commitments.slice(0, SHOWN) ?? [];
+  const commitments = soonestFirst(useOpenCommitments().data?.commitments ?? []);
   if (commitments.length === 0) return null;
   return (
-    <DashboardSection title="Your commitments" action={<ManageLink tab="commitments" />}>
+    <DashboardSection
+      title="Your commitments"
+      action={<ManageLink tab="commitments" count={commitments.length} />}
+    >
       <ul className="divide-y divide-border rounded-panel border border-border bg-card">
-        {commitments.map(({ id, body, dueAt }) => (
+        {commitments.slice(0, SHOWN).map(({ id, body, dueAt }) => (
           <li key={id} className="flex items-center justify-between gap-4 px-3 py-2">
             <span title={body} className="truncate">
               {body}

@@ -14,7 +14,12 @@ import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useActiveGoals, useArchiveGoal } from '../data/ledger.ts';
-import { formatGoalMetricValue, METRIC_LABELS, progressOf } from '../goal-metrics.ts';
+import {
+  formatGoalMetricValue,
+  METRIC_LABELS,
+  offTrackFirst,
+  progressOf,
+} from '../goal-metrics.ts';
 import { GoalDialog } from './goal-dialog.tsx';
 
 export function GoalsTab() {
@@ -54,7 +59,7 @@ export function GoalsTab() {
       >
         {({ goals }) => (
           <ul className="grid gap-3 xl:grid-cols-2">
-            {goals.map((goal) => (
+            {offTrackFirst(goals).map((goal) => (
               <GoalCard
                 key={goal.id}
                 goal={goal}
