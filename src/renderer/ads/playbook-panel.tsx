@@ -105,7 +105,6 @@ function missingProvider(playbook: RoasWorkflowPayload['playbook']): string | nu
 const tipsOf = (workflow: RoasWorkflowPayload | undefined): PlaybookRecommendation[] =>
   (workflow?.recommendations ?? []).filter(({ type }) => type !== 'setup');
 
-const SHOWN_RECOMMENDATIONS = 8;
 const SHOWN_KEYWORDS = 5;
 
 function Playbook(workflow: RoasWorkflowPayload) {
@@ -134,7 +133,7 @@ function Playbook(workflow: RoasWorkflowPayload) {
       {tips.length > 0 && (
         <DashboardSection title="Recommendations">
           <ul className="divide-y divide-border">
-            {tips.slice(0, SHOWN_RECOMMENDATIONS).map((one) => (
+            {tips.map((one) => (
               <Recommendation
                 key={`${one.type} ${one.title} ${one.campaign}`}
                 recommendation={one}

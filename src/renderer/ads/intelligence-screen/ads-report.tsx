@@ -9,12 +9,13 @@ import type { DayWindow } from '#common/days.ts';
 import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
 import { PeriodNote } from '#renderer/app-stores/period-note.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact, formatCurrencyAmount, formatPeriod } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
 import { exportAdsRowsCsv } from '../csv-export.ts';
 import { ADS_LEVELS, type AdsLevel, type AdsProvider, resultsTitle } from '../levels.ts';
 import { formatRate, formatRoas } from './cells.tsx';
@@ -31,7 +32,6 @@ type AdsBarProps = {
   provider: AdsProvider;
   level: AdsLevel;
   onLevelChange: (level: AdsLevel) => void;
-  filter: string;
   onFilterChange: (filter: string) => void;
   /** Of the rows; null where the filter leaves none. */
   days: DayWindow | null;
@@ -39,7 +39,7 @@ type AdsBarProps = {
 };
 
 export function AdsBar(props: AdsBarProps) {
-  const { provider, level, onLevelChange, filter, onFilterChange, days, readRows } = props;
+  const { provider, level, onLevelChange, onFilterChange, days, readRows } = props;
   const exporting = useMutation({
     mutationFn: async (days: DayWindow) =>
       exportAdsRowsCsv(await readRows(), level, provider, days),
@@ -49,12 +49,10 @@ export function AdsBar(props: AdsBarProps) {
       <PageBar
         actions={
           <>
-            <Input
-              type="search"
+            <SearchInput
               aria-label="Filter by name"
               placeholder="Filter…"
-              value={filter}
-              onChange={(event) => onFilterChange(event.target.value)}
+              onSearch={onFilterChange}
               className="h-7 w-36"
             />
             <Button

@@ -1,7 +1,7 @@
 /** What Apple Search Ads cost and earned: by country, campaign, ad group, keyword or search term. */
 
 import { Database } from 'lucide-react';
-import { useDeferredValue, useState } from 'react';
+import { useState } from 'react';
 import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import {
   type DatasetPanelProps,
@@ -35,8 +35,7 @@ export function AdsView({
   const [rangeDays, setRangeDays] = useKeptChoice('ads range', FIRST_RANGE);
   const [level, setLevel] = useAdsLevel('apple');
   const [order, setOrder] = useAdsOrder('apple', level);
-  const [filter, setFilter] = useState('');
-  const search = useDeferredValue(filter.trim());
+  const [search, setSearch] = useState('');
   const wanted = { appId, days: rangeDays, level, search, order };
   const query = useAdsIntelligence(wanted);
   useLocalDataRefresh(onRegisterRefresh);
@@ -55,11 +54,11 @@ export function AdsView({
     <div className="ui-fill">
       <AdsBar
         provider="apple"
-        {...{ level, filter }}
+        level={level}
         days={query.data?.rowCount ? query.data : null}
         readRows={() => readAllAdsRows(wanted)}
         onLevelChange={setLevel}
-        onFilterChange={setFilter}
+        onFilterChange={setSearch}
       />
       <div
         aria-busy={query.isPlaceholderData}

@@ -101,6 +101,8 @@ export function AdsName({ row, level, apps }: AdsNameProps) {
 /** What a row belongs to. */
 function placeOf(row: AdsPerformanceRow, level: AdsLevel): ReactNode {
   if (level === 'campaign') return row.appName ?? row.appAdamId ?? row.id;
-  if (level === 'search_term') return row.keyword ?? 'Search match';
-  return row.campaignName;
+  if (level !== 'search_term') return row.campaignName;
+  // Dozens of apps may be found by the same words.
+  const keyword = row.keyword ?? 'Search match';
+  return [keyword !== row.name && keyword, row.campaignName].filter(Boolean).join(' · ');
 }

@@ -58,7 +58,7 @@ export function NetworkAdsView({
   return (
     <div className="ui-fill">
       <AdsBar
-        {...{ provider, level, filter }}
+        {...{ provider, level }}
         days={data && rows.length > 0 ? data : null}
         readRows={async () => rows}
         onLevelChange={setLevel}

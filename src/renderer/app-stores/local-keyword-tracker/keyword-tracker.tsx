@@ -4,7 +4,6 @@ import { TextSearch } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { KeywordRankSort, LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -13,7 +12,7 @@ import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout
 import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { useSettled } from '#renderer/ui/settled.ts';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { AddKeyword, RefreshAll } from './add-keyword.tsx';
 import { LocalKeywordDetailView } from './keyword-detail.tsx';
@@ -35,15 +34,14 @@ export function LocalKeywordTracker({
   registerRefresh,
 }: LocalKeywordTrackerProps) {
   const apps = toTrackableApps(allApps);
-  const [typed, setTyped] = useState('');
-  const search = useSettled(typed.trim());
+  const [search, setSearch] = useState('');
   const [sorting, setSorting] = useState<Sorting<KeywordRankSort>>({
     key: 'added',
     isDescending: true,
   });
   const query = useKeywordRanks(search, sorting);
   // Until all are back after a search: the field would go while somebody types in it.
-  const isSearched = Boolean(typed || search || query.isPlaceholderData);
+  const isSearched = Boolean(search || query.isPlaceholderData);
   const { data, refetch } = query;
   const [openId, setOpenId] = useState<string | null>(null);
   const close = useCallback(() => setOpenId(null), []);
@@ -63,12 +61,10 @@ export function LocalKeywordTracker({
     extraActions: (
       <>
         {(query.hasNextPage || isSearched) && (
-          <Input
-            type="search"
+          <SearchInput
             aria-label="Find a keyword or app"
             placeholder="Find a keyword or app"
-            value={typed}
-            onChange={(event) => setTyped(event.target.value)}
+            onSearch={setSearch}
             className="h-7 w-48"
           />
         )}

@@ -4,14 +4,14 @@ import { BookOpenText, FileUp, Info, Plus } from 'lucide-react';
 import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
-import { Button, Input, Label, Switch } from '#renderer/ui/controls.tsx';
+import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
-import { useSettled } from '#renderer/ui/settled.ts';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
 import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import {
   MOST_MEMORIES,
@@ -54,8 +54,7 @@ export function VaultPage() {
   const [appId, setAppId] = useState<string | null>(null);
   const [hasSuperseded, setSuperseded] = useState(false);
   const [dialog, setDialog] = useState<OpenDialog>(null);
-  const [typed, setTyped] = useState('');
-  const search = useSettled(typed.trim());
+  const [search, setSearch] = useState('');
   const memory = useMemory({ apps: builds, appId, search, hasSuperseded });
   usePageHeaderExtension({
     extraActions: (
@@ -108,12 +107,10 @@ export function VaultPage() {
           </>
         }
       >
-        <Input
-          type="search"
+        <SearchInput
           aria-label="Search the memory"
           placeholder="Search the memory"
-          value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onSearch={setSearch}
           className="h-7 w-44"
         />
       </PageBar>
