@@ -5,8 +5,14 @@ import { DAY_MS } from './times.ts';
 /** Both included. */
 export type DayWindow = { from: string; to: string };
 
+/** By how many days they lie after 1970: a year of figures names each of its days hundreds of times. */
+const names = new Map<number, string>();
+
 export function isoDay(time: Date | number): string {
-  return new Date(time).toISOString().slice(0, 10);
+  const day = Math.floor(Number(time) / DAY_MS);
+  const name = names.get(day) ?? new Date(day * DAY_MS).toISOString().slice(0, 10);
+  names.set(day, name);
+  return name;
 }
 
 export function isoDaysAgo(days: number, now: Date | number = Date.now()): string {
@@ -27,6 +33,10 @@ export function parseDay(text: string): string | null {
 /** Every day from `from` to `to`, both included; empty when `to` lies before `from`. */
 export function daysBetween(from: string, to: string): string[] {
   const days: string[] = [];
-  for (let day = from; day <= to; day = addDays(day, 1)) days.push(day);
+  let time = Date.parse(`${from}T00:00:00Z`);
+  for (let day = from; day <= to; day = isoDay(time)) {
+    days.push(day);
+    time += DAY_MS;
+  }
   return days;
 }

@@ -1,9 +1,11 @@
 /** The video studio's engine is loaded when somebody needs it, or soon after the start: the window comes first. */
 
+import { existsSync } from 'node:fs';
 import type { UgcLocalReply, UgcLocalRequest } from '#bridge/ugc.ts';
 import type { MediaUpload } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
 import type { UgcLocal, UgcLocalOptions } from './local-api/register.ts';
+import { ugcDatabaseFile } from './ugc-database.ts';
 
 /** By then work that was open at the last quit goes on. */
 const LOAD_AFTER_MS = 3000;
@@ -16,7 +18,10 @@ export function startStudio(options: UgcLocalOptions) {
     );
     return loading;
   };
-  const timer = setTimeout(async () => (await engine()).resume(), LOAD_AFTER_MS);
+  const timer = setTimeout(async () => {
+    // Who never used it has nothing that could go on.
+    if (existsSync(ugcDatabaseFile())) (await engine()).resume();
+  }, LOAD_AFTER_MS);
   const quitStep: QuitStep = {
     name: 'ending the video studio',
     run: async () => {

@@ -10,13 +10,15 @@ import { connectorFolder } from '#node/folders.ts';
 /** Who owns what lies on this machine. */
 export const LOCAL_OWNER = 'local@localhost';
 
+export const ugcDatabaseFile = () => path.join(connectorFolder(), 'ugc.db');
+
 let database: DatabaseSync | null = null;
 let isClosed = false;
 
 /** Opened at the first use. Work that is still waiting when the application quits fails here. */
 export function ugcDb(): DatabaseSync {
   if (isClosed) throw new Error('The video studio has ended.');
-  database ??= openWholeDatabase(path.join(connectorFolder(), 'ugc.db'), {
+  database ??= openWholeDatabase(ugcDatabaseFile(), {
     createTables,
     holds: 'your creators, clips and Studio files',
   });
