@@ -86,6 +86,7 @@ test('what is stored equals what the store counted, and a further sync changes n
       const isDay = (row: Record<string, unknown>) =>
         row.package_name === app.packageName && row.metric_date === day;
       expect(daily.find(isDay)).toMatchObject({
+        app_name: app.name,
         installs: day > lastInstallsDay(company) ? null : totals.installs,
         crashes: totals.crashes,
         average_rating: totals.averageRating,

@@ -8,7 +8,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { PLAY_SALES } from '#common/google-play-figures.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
-import { downloadReportObject } from '#integrations/google-play/client.ts';
+import { downloadReportObject, searchAccessibleApps } from '#integrations/google-play/client.ts';
 import { isPermanentGooglePlayConnectError } from '#integrations/google-play/errors.ts';
 import {
   decodeReportPayloads,
@@ -31,12 +31,14 @@ import { getCredentials } from '#main/databases/connector-store.ts';
 import { failureOf, SyncErrors } from '#main/datasets/failures.ts';
 import type { MissingDay } from '#main/datasets/missing-days.ts';
 import { countProgress } from '#main/datasets/progress.ts';
+import { optional } from '#server/optional.ts';
 import { requireGooglePlayCreds } from '../sync-engine.ts';
 import { inGoogleWords } from './failure-words.ts';
 import {
   INSTALLS,
   isGooglePlayReportImported,
   mergeStorePerformanceCountryMetrics,
+  nameGooglePlayApps,
   noteMissingPlayDays,
   recordGooglePlayReportImport,
   upsertGooglePlayCountryMetrics,
@@ -157,6 +159,8 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
       fileRead();
     }
   }
+  // A right of its own, which the service account may lack.
+  await optional('the names of apps on Google Play', undefined, nameApps(credentials));
   const daysOf = (type: GooglePlayReportType) =>
     [...errors.failed.keys()].flatMap((name) =>
       inferReportType(name) === type ? daysIn(name) : [],
@@ -197,6 +201,17 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
     ],
     message: messageOf(counts),
   };
+}
+
+async function nameApps(credentials: GooglePlayServiceAccount): Promise<void> {
+  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 1000 });
+  nameGooglePlayApps(
+    new Map(
+      apps.flatMap(({ packageName, displayName }) =>
+        packageName && displayName ? [[packageName, displayName]] : [],
+      ),
+    ),
+  );
 }
 
 /** The days that a file tells of. One without an app's name has all of them. */

@@ -147,6 +147,18 @@ export function upsertGooglePlayDailyMetrics(rows: readonly GooglePlayDailyRow[]
   });
 }
 
+/** By package. The reports themselves name no app. */
+export function nameGooglePlayApps(names: ReadonlyMap<string, string>): void {
+  const db = googlePlayDb();
+  const rename = db.prepare(
+    `UPDATE google_play_daily_metrics SET app_name = :name
+     WHERE package_name = :packageName AND app_name IS NOT :name`,
+  );
+  inTransaction(db, () => {
+    for (const [packageName, name] of names) rename.run({ packageName, name });
+  });
+}
+
 export function upsertGooglePlayCountryMetrics(rows: readonly GooglePlayCountryRow[]): number {
   return write(rows, (db) => {
     const keys = ['package_name', 'metric_date', 'country'];

@@ -84,7 +84,7 @@ function messageOf(packages: number, rows: number, from: string, to: string): st
 }
 
 export async function listPackageNames(credentials: GooglePlayServiceAccount): Promise<string[]> {
-  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 100 });
+  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 1000 });
   return apps.map((app) => (app.name ?? '').replace(/^apps\//, '')).filter((name) => name !== '');
 }
 
