@@ -9,6 +9,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { jwtVerify } from 'jose';
 import { addDays } from '#common/days.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { accountKey } from './account-keys.ts';
 import { errorDocument, refuse } from './app-store-errors.ts';
@@ -30,7 +31,13 @@ export type AppStoreConnectService = DemoService & {
   resources: ResourceStore;
 };
 
-export async function startAppStoreConnect(company: Company): Promise<AppStoreConnectService> {
+/** Of one key. */
+const REQUESTS_AN_HOUR = 3500;
+
+export async function startAppStoreConnect(
+  company: Company,
+  { requestsAnHour = REQUESTS_AN_HOUR } = {},
+): Promise<AppStoreConnectService> {
   const { clientId: issuerId, privateKey, ...key } = accountKey('app-store-connect');
   const keyId = key.keyId.slice(0, 8).toUpperCase();
   const publicKey = createPublicKey(privateKey);
@@ -54,6 +61,17 @@ export async function startAppStoreConnect(company: Company): Promise<AppStoreCo
     );
     return isValid ? next() : refuse(c, 401);
   });
+  let asked: number[] = [];
+  app.use('/:version{v1|v2}/*', async (c, next) => {
+    const now = Date.now();
+    asked = asked.filter((time) => time > now - HOUR_MS);
+    const left = requestsAnHour - asked.length;
+    if (left > 0) asked.push(now);
+    const told = `user-hour-lim:${requestsAnHour};user-hour-rem:${Math.max(left - 1, 0)};`;
+    if (left > 0) await next();
+    else c.res = refuse(c, 429);
+    c.header('X-Rate-Limit', told);
+  });
   app.get('/v1/salesReports', (c) => vendorReport(c, company));
   const fileAddress = (appId: string, day: string, part: number) =>
     `${service.address}/report-files/${appId}/${day}/${part}?signature=${SIGNATURE}`;
@@ -66,6 +84,10 @@ export async function startAppStoreConnect(company: Company): Promise<AppStoreCo
   const service = await startService(app, errorDocument);
   return {
     ...service,
+    recover: () => {
+      asked = [];
+      service.recover();
+    },
     variables: addressVariables({ 'app-store-connect': service.address }),
     credentials: {
       issuerId,

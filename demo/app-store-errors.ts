@@ -47,6 +47,6 @@ export function errorDocument(status: number, detail?: string) {
   };
 }
 
-export function refuse(c: Context, status: 400 | 401 | 404 | 409, detail?: string): Response {
+export function refuse(c: Context, status: 400 | 401 | 404 | 409 | 429, detail?: string): Response {
   return c.json(errorDocument(status, detail), status);
 }

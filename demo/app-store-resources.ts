@@ -158,6 +158,9 @@ const ANALYTICS_REPORTS = [
   ['App Store Web Preview Engagement Standard', 'APP_STORE_ENGAGEMENT'],
 ] as const;
 
+/** So long each day's file can be had. */
+const DAYS_KEPT = 35;
+
 /** A new request has its reports at once, where the real service takes a day or two. */
 function addAnalyticsReports(
   resources: ResourceStore,
@@ -169,7 +172,7 @@ function addAnalyticsReports(
   for (const [name, category] of ANALYTICS_REPORTS) {
     const report = resources.add('analyticsReports', { name, category }, request);
     if (name !== 'App Store Discovery and Engagement Standard') continue;
-    for (const day of company.days) {
+    for (const day of company.days.slice(-DAYS_KEPT)) {
       const processingDate = addDays(day, 1);
       const attributes = { granularity: 'DAILY', processingDate };
       const instance = resources.add('analyticsReportInstances', attributes, report);

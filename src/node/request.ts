@@ -62,6 +62,8 @@ export type RequestOptions = {
   /** Signed with this machine's time: a refusal may mean that the clock is wrong. */
   isTimed?: boolean;
   patience?: Patience;
+  /** Hears every answer's headers, which may tell how many more requests the service takes. */
+  onHeaders?: (headers: Headers) => void;
   /** What a service's own code means where the status doesn't say it; null leaves it to the status. */
   kindOf?: (answer: LooseRecord) => ServiceFailureKind | null;
   /** Ends the request with the signal's own reason. */
@@ -210,6 +212,7 @@ async function attemptOnce<Result>(
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     });
     const { status } = response;
+    exchange.onHeaders?.(response.headers);
     const bytes = await readBytes(response, exchange.maxBytes);
     if (!bytes) return fail('unreadable', { status });
     const head = { status, retryAfterMs: retryAfterMs(response.headers) };

@@ -71,26 +71,39 @@ async function bootstrapOngoingAnalyticsRequest(
 /** So many days before the newest files were made, Apple has counted everything. */
 const DAYS_UNTIL_COMPLETE = 2;
 
-/** Each instance tells the last days anew: of a day only the newest counts, once it is complete. */
+type Visits = {
+  rows: AscEngagementSourceRow[];
+  /** When Apple made the newest file; null while there is none. */
+  processedOn: string | null;
+};
+
+/**
+ * Each instance tells the last days anew: of a day only the newest counts, once it is complete. With the day of
+ * the newest one that is `known` only those since are read, and that one again: it may have begun a day that no
+ * later one tells of.
+ */
 export async function readVisits(
   credentials: AscCredentials,
   appId: string,
   from: string,
-): Promise<AscEngagementSourceRow[]> {
+  known: string | null = null,
+): Promise<Visits> {
+  const nothingNew = { rows: [], processedOn: known };
   const requestId = await bootstrapOngoingAnalyticsRequest(credentials, appId);
   const options = { category: 'APP_STORE_ENGAGEMENT', limit: PAGE };
   const reports = (await listReportsForRequest(credentials, requestId, options)).data ?? [];
   const report = engagementReport(reports);
-  if (!report) return [];
+  if (!report) return nothingNew;
   const instances = await listEveryPage((cursor) =>
     listAnalyticsReportInstances(credentials, report.id, PAGE, cursor, { granularity: 'DAILY' }),
   );
   const processedOn = ({ attributes }: AscResource) => String(attributes?.processingDate ?? '');
+  const first = known && known > from ? known : from;
   const newestFirst = instances
-    .filter((instance) => processedOn(instance) >= from)
+    .filter((instance) => processedOn(instance) >= first)
     .sort((one, other) => (processedOn(one) < processedOn(other) ? 1 : -1));
   const [newest] = newestFirst;
-  if (!newest) return [];
+  if (!newest || processedOn(newest) === known) return nothingNew;
   const lastComplete = addDays(processedOn(newest), -DAYS_UNTIL_COMPLETE);
   const rows: AscEngagementSourceRow[] = [];
   const told = new Set<string>();
@@ -110,7 +123,7 @@ export async function readVisits(
     );
     for (const row of found) told.add(row.metric_date);
   }
-  return rows;
+  return { rows, processedOn: processedOn(newest) };
 }
 
 /** The standard report has every app; the detailed one only apps with many visitors. */

@@ -19,7 +19,7 @@ CREATE TABLE IF NOT EXISTS ${WRITTEN_DAYS} (
 ) WITHOUT ROWID`;
 
 /** What the store keeps for itself. */
-const OWN_TABLES = [WRITTEN_DAYS, 'local_meta', 'missing_days'];
+const OWN_TABLES = [WRITTEN_DAYS, 'local_meta', 'missing_days', 'read_reports'];
 
 /** Those that hold the user's data. */
 export function listDataTables(db: DatabaseSync): string[] {

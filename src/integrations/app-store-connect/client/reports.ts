@@ -3,7 +3,7 @@
 import { isoDaysAgo } from '#common/days.ts';
 import { type RequestFailure, requestBytes } from '#node/request.ts';
 import { AppStoreConnectError } from './error.ts';
-import { ascAuthorization, ascError, firstErrorText } from './request.ts';
+import { ascAuthorization, ascError, ascRequest, firstErrorText } from './request.ts';
 import type { AscCredentials } from './token.ts';
 
 type SalesReportOptions = {
@@ -37,6 +37,7 @@ export async function downloadSalesReport(
   options: SalesReportOptions,
 ): Promise<Buffer> {
   const { bytes } = await requestBytes('app-store-connect', '/v1/salesReports', {
+    ...ascRequest(credentials),
     query: {
       'filter[reportDate]': options.reportDate,
       'filter[reportType]': options.reportType,
@@ -46,7 +47,6 @@ export async function downloadSalesReport(
       'filter[version]': options.version ?? '1_0',
     },
     headers: () => ({ ...ascAuthorization(credentials)(), Accept: 'application/a-gzip' }),
-    isTimed: true,
     timeoutMs: DOWNLOAD_TIMEOUT_MS,
     toError: (failure) =>
       ascError(failure, 'Sales report request', {

@@ -3,11 +3,13 @@
 import { trimmedText } from '#common/loose-values.ts';
 import {
   type RequestFailure,
+  type RequestOptions,
   type RequestQuery,
   requestJson,
   usualPatience,
 } from '#node/request.ts';
 import { AppStoreConnectError } from './error.ts';
+import { isHourSpent, noteHourlyLimit } from './hourly-limit.ts';
 import { type AscCredentials, getJwtToken } from './token.ts';
 
 export type AscResource = {
@@ -38,6 +40,15 @@ export const ascAuthorization = (credentials: AscCredentials) => () => ({
   Authorization: `Bearer ${getJwtToken(credentials)}`,
 });
 
+/** What every request to Apple has, reports included. */
+export const ascRequest = (credentials: AscCredentials) =>
+  ({
+    isTimed: true,
+    onHeaders: (headers) => noteHourlyLimit(credentials, headers),
+    patience: (failure, attempt) =>
+      isHourSpent(credentials) ? null : usualPatience(failure, attempt),
+  }) satisfies RequestOptions;
+
 /** Callers use it for resources that this client has no function for. */
 export function ascRawFetch<Data = unknown>(
   credentials: AscCredentials,
@@ -45,13 +56,13 @@ export function ascRawFetch<Data = unknown>(
   { method = 'GET', query, body }: AscRequest = {},
 ): Promise<AscDocument<Data>> {
   return requestJson('app-store-connect', ascPath(path), {
+    ...ascRequest(credentials),
     method,
     ...(query && { query }),
     body,
     headers: ascAuthorization(credentials),
-    isTimed: true,
     // Nobody can tell whether a write that failed was carried out after all.
-    patience: method === 'GET' ? usualPatience : () => null,
+    ...(method !== 'GET' && { patience: () => null }),
     toError: (failure) => {
       const { status, body: answer } = failure;
       return ascError(failure, 'App Store Connect request', {

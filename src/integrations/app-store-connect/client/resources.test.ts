@@ -37,7 +37,7 @@ let key: AppStoreConnectService['credentials'];
 let appId: string;
 
 beforeAll(async () => {
-  company = createCompany({ apps: 450, days: 40, countries: 3 });
+  company = createCompany({ apps: 450, days: 35, countries: 3 });
   service = await startAppStoreConnect(company);
   for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
   key = service.credentials;

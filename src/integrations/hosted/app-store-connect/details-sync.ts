@@ -81,7 +81,7 @@ async function syncVisits(account: AscAccount, from: string): Promise<SyncEnd> {
   const apps = await listAllAscApps(account);
   const visits = await pMap(apps, AT_A_TIME, async ({ id }) => {
     try {
-      return await readVisits(account, id, from);
+      return (await readVisits(account, id, from)).rows;
     } catch (error) {
       failures.push(error);
       return [];

@@ -1,7 +1,10 @@
 /** Keeps the impressions and page views of each App Store app. */
 
 import type { SyncFailure } from '#bridge/sync.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
+import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
+import { isHourNearlySpent } from '#integrations/app-store-connect/client/hourly-limit.ts';
 import { listAllAscApps } from '#integrations/app-store-connect/client/resources.ts';
 import { readVisits, sumVisits } from '#integrations/app-store-connect/visits.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
@@ -9,6 +12,7 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { APP_CONCURRENCY, requireAscCreds } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
+import { newestVisitsFile, noteVisitsFile } from './read-reports.ts';
 import { noteMissingAscDays, replaceAscAnalyticsForDates } from './rows.ts';
 
 export type AscAnalyticsSummary = {
@@ -24,6 +28,13 @@ export type AscAnalyticsSummary = {
   failures: SyncFailure[];
 };
 
+const laterHour = () =>
+  new AppStoreConnectError(
+    429,
+    'ASC_HOUR_NEARLY_SPENT',
+    'Apple answers only so many requests an hour. The next sync goes on from here.',
+  );
+
 export async function syncAscAnalytics(
   options: { days?: number } = {},
 ): Promise<AscAnalyticsSummary> {
@@ -34,24 +45,31 @@ export async function syncAscAnalytics(
   const nameOf = (appId: string) =>
     String(apps.find(({ id }) => id === appId)?.attributes?.name || appId);
   const errors = new SyncErrors();
-  const appRead = countProgress('Impressions and page views', appIds.length, 'app');
-  const visits = await pMap(appIds, APP_CONCURRENCY, async (appId) => {
+  // Apple makes a file a day.
+  const due = appIds.flatMap((appId) => {
+    const known = newestVisitsFile(appId);
+    return known && known >= isoDaysAgo(0) ? [] : [{ appId, known }];
+  });
+  const appRead = countProgress('Impressions and page views', due.length, 'app');
+  const read = await pMap(due, APP_CONCURRENCY, async ({ appId, known }) => {
     try {
-      return await readVisits(credentials, appId, from);
+      if (isHourNearlySpent(credentials)) throw laterHour();
+      return { appId, ...(await readVisits(credentials, appId, from, known)) };
     } catch (error) {
       errors.add(appId, error);
-      return [];
+      return { appId, rows: [], processedOn: null };
     } finally {
       appRead();
     }
   });
-  const { daily, sources } = sumVisits(visits.flat());
+  const { daily, sources } = sumVisits(read.flatMap(({ rows }) => rows));
   // Only the days that the files tell of: a request that was made anew knows nothing of those before.
   for (const [appId, told] of Map.groupBy(daily, (row) => row.app_apple_id)) {
     const known = told.map((row) => row.metric_date);
     const ofApp = sources.filter((row) => row.app_apple_id === appId);
     replaceAscAnalyticsForDates(known, told, ofApp, [appId]);
   }
+  for (const { appId, processedOn } of read) if (processedOn) noteVisitsFile(appId, processedOn);
   const missing = [...errors.failed.keys()].flatMap((appId) =>
     dates.map((day) => ({ appId, day })),
   );

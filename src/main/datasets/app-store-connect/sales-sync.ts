@@ -31,6 +31,7 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
+import { daysToAsk, noteReadDays } from './read-reports.ts';
 import {
   listAscMetricApps,
   noteMissingAscDays,
@@ -64,8 +65,12 @@ export async function syncAscMetrics({
 } = {}): Promise<AscSalesSummary> {
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
-  const { dates, ...window } = syncDays(days, 30);
-  const books = openBooks(await skuCatalogOf(credentials));
+  const { dates: asked, ...window } = syncDays(days, 30);
+  const report = `sales ${vendorNumber}`;
+  const dates = daysToAsk(report, asked);
+  const catalog = await skuCatalogOf(credentials);
+  const isListed = catalog.size > 0;
+  const books = openBooks(catalog);
 
   const salesRead = countProgress('Sales and downloads', dates.length, 'day');
   const sales = await pMap(dates, REPORT_CONCURRENCY, async (date): Promise<AscDayOutcome> => {
@@ -113,6 +118,16 @@ export async function syncAscMetrics({
   const dailyRows = [...books.daily.values()].filter(isFetched);
   const countryRows = [...books.countries.values()].filter(isFetched);
   replaceAscMetricsForDates([...fetched], dailyRows, countryRows);
+  // Purchases of unlisted apps are filed under others, and what can't be converted is left out.
+  if (isListed && books.amounts.unsupported.size === 0) {
+    const isKnown = ({ status }: AscDayOutcome) => status === 'ok' || status === 'empty';
+    noteReadDays(
+      report,
+      dates.filter((_, place) =>
+        [sales[place], subscriptions[place]].every((outcome) => outcome && isKnown(outcome)),
+      ),
+    );
+  }
   const unread = sales.filter(
     ({ date, status }) => status === 'error' || (status === 'pending' && date < newest),
   );

@@ -11,6 +11,7 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { DATE_CONCURRENCY, requireAscCreds, requireVendorNumber } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
+import { daysToAsk, noteReadDays } from './read-reports.ts';
 import {
   noteMissingAscDays,
   readAscSubscriptionMetrics,
@@ -37,7 +38,9 @@ export async function syncAscSubscriptionMetrics({
 } = {}): Promise<AscSubscriptionSummary> {
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
-  const { dates, ...window } = syncDays(asked, 90);
+  const { dates: wanted, ...window } = syncDays(asked, 90);
+  const report = `subscriptions ${vendorNumber}`;
+  const dates = daysToAsk(report, wanted);
   const errors = new SyncErrors();
   const unpriced = new SyncErrors();
   const dayRead = countProgress('Recurring revenue', dates.length, 'day');
@@ -60,6 +63,10 @@ export async function syncAscSubscriptionMetrics({
   const rows = days.flatMap((day) => day.rows ?? []);
   const fetched = days.flatMap((day) => (day.rows ? [day.date] : []));
   replaceAscSubscriptionMetricsForDates(fetched, rows);
+  noteReadDays(
+    report,
+    fetched.filter((date) => !unpriced.failed.has(date)),
+  );
   const missing = [...errors.failed.keys()].map((day) => ({ appId: '', day }));
   noteMissingAscDays('asc_subscription_metrics_daily', window.from, missing);
   return {

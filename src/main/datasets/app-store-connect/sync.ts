@@ -27,7 +27,7 @@ export const syncAppStoreConnect: RunSync = async () => {
     failures: steps.flatMap(({ failures }) => failures),
     message: `Synced the App Store figures of ${WINDOW.days} days.`,
     // As with a mistyped vendor number: visits come all the same, but must not pass for "no sales".
-    hasFailed: sales.sales.error === sales.days,
+    hasFailed: sales.sales.error > 0 && sales.sales.ok + sales.sales.empty === 0,
   };
 };
 

@@ -228,6 +228,8 @@ test('visits by source; an app that fails keeps its own', async () => {
   expect(search?.impressions_unique).toBe(expected);
 
   const stored = rows.readAscAnalyticsSource(from, to, app.appleId);
+  const { appStoreDb } = await import('./tables.ts');
+  appStoreDb().exec('DELETE FROM read_reports');
   store.fail({ on: `/report-files/${app.appleId}`, status: 403, times: 100 });
   const second = await syncs.syncAscAnalytics({ days: 4 });
   expect(second.errorsSample).toEqual([`${app.appleId}: Segment download HTTP 403`]);

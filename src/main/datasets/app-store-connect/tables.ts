@@ -64,6 +64,12 @@ CREATE TABLE IF NOT EXISTS asc_analytics_source_metrics (
   page_views_total INTEGER NOT NULL DEFAULT 0,
   page_views_unique INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (app_apple_id, metric_date, source)
+) WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS read_reports (
+  report TEXT NOT NULL,
+  day TEXT NOT NULL,
+  PRIMARY KEY (report, day)
 ) WITHOUT ROWID;`;
 
 /** Syncs replace whole days over all apps; the primary keys lead with the app. */

@@ -1,0 +1,81 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
+import { isHourSpent } from '#integrations/app-store-connect/client/hourly-limit.ts';
+import {
+  type AppStoreConnectService,
+  startAppStoreConnect,
+} from '../../../../demo/app-store-connect.ts';
+import { createCompany } from '../../../../demo/company.ts';
+import { type ExchangeRateService, startExchangeRates } from '../../../../demo/exchange-rates.ts';
+
+const home = mkdtempSync(path.join(tmpdir(), 'read-reports-'));
+vi.stubEnv('HOME', home);
+vi.stubEnv('ORVANTA_USER_DATA', home);
+vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
+const { writeKeychain } = await import('#shell/keychain.ts');
+const { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE } = await import(
+  '#main/databases/connector-store.ts'
+);
+const { appStoreDb } = await import('./tables.ts');
+const { syncAppStoreConnect } = await import('./sync.ts');
+
+const company = createCompany({ days: 20, countries: 2 });
+let rates: ExchangeRateService;
+
+async function connect(requestsAnHour?: number): Promise<AppStoreConnectService> {
+  const store = await startAppStoreConnect(company, { requestsAnHour });
+  for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
+  const blob = JSON.stringify({ appStoreConnect: store.credentials });
+  const text = Buffer.from(blob).toString('base64');
+  await writeKeychain(CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT, text);
+  return store;
+}
+
+beforeAll(async () => {
+  rates = await startExchangeRates();
+  for (const [name, value] of Object.entries(rates.variables)) vi.stubEnv(name, value);
+});
+afterAll(() => rates.close());
+
+const sync = () => syncAppStoreConnect({ provider: 'app_store_connect', capability: 'analytics' });
+const TABLES = ['daily_metrics', 'subscription_metrics_daily', 'analytics_source_metrics'];
+const everything = () =>
+  TABLES.map((name) => appStoreDb().prepare(`SELECT * FROM asc_${name} ORDER BY 1, 2, 3`).all());
+
+test('Apple is asked for what is new or may still be corrected', async () => {
+  const store = await connect();
+  await sync();
+  const stored = everything();
+  const asked = (part: string) => store.requests.filter((request) => request.includes(part));
+
+  store.requests.length = 0;
+  expect((await sync()).failures).toEqual([]);
+  expect(asked('salesReports')).toHaveLength(3 * 6);
+  expect(asked('analytics')).toEqual([]);
+  expect(everything()).toEqual(stored);
+
+  // As if the last sync had been yesterday's.
+  appStoreDb().exec(
+    `UPDATE read_reports SET day = '${isoDaysAgo(1)}' WHERE report LIKE 'visits %';
+     DELETE FROM asc_analytics_source_metrics WHERE metric_date = '${isoDaysAgo(2)}'`,
+  );
+  store.requests.length = 0;
+  await sync();
+  expect(asked('/segments')).toHaveLength(2 * company.apps.length);
+  expect(everything()).toEqual(stored);
+  await store.close();
+});
+
+test('a sync leaves a part of what Apple answers in an hour to others', async () => {
+  appStoreDb().exec('DELETE FROM read_reports');
+  const store = await connect(320);
+  const { failures } = await sync();
+  expect(failures).toMatchObject([
+    { kind: 'rate_limit', message: expect.stringContaining('The next sync goes on from here') },
+  ]);
+  expect(isHourSpent(store.credentials)).toBe(false);
+  await store.close();
+});
