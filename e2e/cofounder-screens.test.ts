@@ -73,6 +73,8 @@ test('a proposal takes one decision, and says what came of it', async () => {
   await text('Ask your co-founder anything').waitFor();
   await ask('Create an issue in Linear to fix the widget');
   await proposals.getByText('Fix the widget', { exact: true }).waitFor();
+  await text(/Linear isn't connected, so this can't be carried out until it is/).waitFor();
+  await proposals.getByRole('button', { name: 'Connect Linear' }).waitFor();
   await ask('Report a bug about the alarm');
   const alarm = proposals.getByRole('listitem').filter({ hasText: 'The alarm' });
   await alarm.waitFor();

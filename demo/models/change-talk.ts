@@ -147,9 +147,12 @@ function newText(conversation: Conversation, field: keyof typeof TEXTS, text: st
 export function queue({ results }: Conversation, action: LooseRecord, change: string): Answer {
   const answered = results.find(({ name }) => name === 'propose_action');
   if (!answered) return { calls: [{ name: 'propose_action', input: { action } }] };
-  const { ok, error, alreadyQueued } = fieldsOf(answered.output);
+  const { ok, error, alreadyQueued, warning } = fieldsOf(answered.output);
   if (!ok) return { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
-  return alreadyQueued
-    ? { text: `I had queued ${change} before. It waits for your approval.` }
-    : { text: `I queued ${change}. It waits for your approval.` };
+  const told = [
+    alreadyQueued ? `I had queued ${change} before.` : `I queued ${change}.`,
+    'It waits for your approval.',
+    ...(warning ? [String(warning).replaceAll(/ ?Tell the owner before they approve\./g, '')] : []),
+  ];
+  return { text: told.join(' ') };
 }

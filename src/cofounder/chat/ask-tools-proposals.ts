@@ -13,12 +13,15 @@ import {
   normalizeActionSubject,
   proposedTextOf,
   reasonOf,
+  resolveProviderId,
 } from '#common/action-types.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
 import { unlessRefused } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
+import { providerLabel } from '#common/providers.ts';
 import { validateStoreText } from '#common/store-text-check.ts';
 import { withoutHidden } from '#common/visible-text.ts';
+import { loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';
@@ -26,6 +29,7 @@ import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts
 import { withBudgets } from '../actions/ad-budgets.ts';
 import { withLiveText } from '../actions/live-texts.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
+import { isStoreIntegration } from '../actions/store-integrations.ts';
 import { withTrueNames } from '../actions/true-names.ts';
 import { rights } from './tool-rights.ts';
 
@@ -55,7 +59,12 @@ export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; 
       description:
         'Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
       inputSchema: z.object({ action: ChatProposalSchema }),
-      execute: ({ action }) => queueChatProposal({ ownerEmail, appId, action }),
+      execute: async ({ action }) => {
+        const answer = await queueChatProposal({ ownerEmail, appId, action });
+        const missing = answer.ok && (await missingConnection(ownerEmail, action));
+        if (!missing) return answer;
+        return { ...answer, warning: [answer.warning, missing].filter(Boolean).join(' ') };
+      },
     }),
   };
 }
@@ -103,6 +112,19 @@ export async function queueChatProposal({
   // The model may have made the same call twice in one step, and the other was quicker.
   const other = await findByFingerprint(fingerprint);
   return (other && answerFor(other, action)) ?? refusal('could not queue the action');
+}
+
+/** Null where the action can be carried out. One that waits for a connection stays in the queue until then. */
+async function missingConnection(
+  ownerEmail: string,
+  action: ExternalAction,
+): Promise<string | null> {
+  const provider = resolveProviderId(action);
+  if (!provider || (await loadConnectedAccount(ownerEmail, provider))) return null;
+  const place = isStoreIntegration(provider)
+    ? 'Settings → Connections'
+    : 'Launchmate → Integrations';
+  return `${providerLabel(provider)} isn't connected, so this can't be carried out until it is, under ${place}. Tell the owner before they approve.`;
 }
 
 /** Null when the same proposal is there already. */

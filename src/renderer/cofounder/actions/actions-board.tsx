@@ -42,6 +42,7 @@ import { type ActionCard, COLUMNS, canBeDoneNow, resolveActionError } from './bo
 import { ChosenActions } from './chosen-actions.tsx';
 import { DelegationRunPanel } from './delegation-run-panel.tsx';
 import { KanbanBoard, KanbanCard, KanbanProvider } from './kanban-board.tsx';
+import { MissingConnection } from './missing-connection.tsx';
 import {
   ActionTypePayloadFull,
   AppBadge,
@@ -292,6 +293,7 @@ function CardState(view: CardView) {
       {action.status === 'superseded' && (
         <p className="text-label text-muted">Gave way to a newer proposal</p>
       )}
+      {column === 'proposed' && <MissingConnection type={action.action_type} />}
       {column === 'proposed' && (
         <ActionReviewButtons
           stopPropagation

@@ -6,6 +6,7 @@ import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { LinkedText } from '#renderer/ui/linked-text.tsx';
+import { MissingConnection } from '../actions/missing-connection.tsx';
 import { ProposalReason, ProposedTextView } from '../actions/payload-views.tsx';
 import { focusNextCard } from '../actions/review-controls.tsx';
 import { useReviewAction } from '../data/actions.ts';
@@ -39,6 +40,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
         <span className="font-medium wrap-anywhere">{action.title}</span>
         <ProposedTextView text={action.text} className="max-h-60" />
         <ProposalReason reason={action.reason} />
+        <MissingConnection type={action.type} />
       </div>
       {review?.outcome ? (
         <Outcome text={review.outcome} />
