@@ -10,7 +10,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { buildScorecard, filterSemanticDuplicateActions } from './action-history.ts';
 
-const { client, clear } = await testDatabase();
+const { db, client, clear } = await testDatabase();
 const models = await startModelProviders();
 for (const [name, address] of Object.entries(models.variables)) vi.stubEnv(name, address);
 const ownerEmail = 'maya@lanternrow.example';
@@ -90,6 +90,21 @@ test.each([
     expect(totals).toMatchObject({ applied: 1, measured: direction === 'pending' ? 0 : 1 });
   },
 );
+
+test('the scorecard counts all proposals of its days', async () => {
+  await db.exec(`insert into cofounder_actions
+      (owner_email, app_id, action_type, payload, status, fingerprint, created_at)
+    select '${ownerEmail}', n % 60, 'linear_issue', '{"type": "linear_issue", "title": "Fix it"}',
+      case n % 10 when 0 then 'applied' when 1 then 'rejected' else 'proposed' end, n,
+      now() - n / 60 * interval '1 day'
+    from generate_series(0, 1799) n`);
+  const { totals, byType, recent } = await buildScorecard({ ownerEmail });
+  expect(totals).toMatchObject({ proposed: 1440, applied: 180, rejected: 180 });
+  expect(byType).toMatchObject([{ applied: 180 }]);
+  expect(recent).toHaveLength(20);
+  const ofSeat = await buildScorecard({ ownerEmail, appIds: ['1', '10'], windowDays: 7 });
+  expect(ofSeat.totals).toMatchObject({ proposed: 0, applied: 7, rejected: 7 });
+});
 
 test('a proposal that says the same as a recent one is left out', async () => {
   await propose(issue('Fix the alarm of the tide widget'), 'rejected');

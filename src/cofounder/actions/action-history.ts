@@ -1,7 +1,8 @@
 /** What became of the actions that the agent proposed, and new ones that say the same again. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle, isDraftReference } from '#common/action-types.ts';
+import { type ActionStatus, getActionTitle, isDraftReference } from '#common/action-types.ts';
+import { allRows } from '#common/all-rows.ts';
 import type { Scorecard, ScoredDecision } from '#common/api/decisions.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -12,7 +13,6 @@ import type { SkippedAction } from './action-model/action-queue.ts';
 import { OUTCOME_WORD } from './action-outcomes.ts';
 
 const WINDOW_DAYS = { default: 30, min: 7, max: 180 };
-const MAX_DECISIONS = 300;
 const SHOWN_DECISIONS = 20;
 
 /** Without a verdict, smaller changes decide nothing. */
@@ -46,17 +46,29 @@ export async function buildScorecard({
   windowDays?: number;
 }): Promise<Scorecard> {
   const windowDays = Math.min(Math.max(asked, WINDOW_DAYS.min), WINDOW_DAYS.max);
-  const rows = supabase
-    .from('cofounder_decision_log')
-    .select(
-      'action_id, app_id, action_type, payload, status, proposed_at, applied_at, observed_outcome, metric_before, metric_after',
-    )
-    .eq('owner_email', ownerEmail)
-    .gte('proposed_at', timeDaysAgo(windowDays));
-  const { data } = await (appIds ? rows.in('app_id', appIds) : rows)
-    .order('proposed_at', { ascending: false })
-    .limit(MAX_DECISIONS)
-    .overrideTypes<Decision>();
+  const since = timeDaysAgo(windowDays);
+  const count = async (status?: ActionStatus) => {
+    const rows = supabase
+      .from('cofounder_actions')
+      .select('id', { count: 'exact', head: true })
+      .match({ owner_email: ownerEmail, ...(status && { status }) })
+      .gte('created_at', since)
+      .or('external_id.is.null,external_id.not.like.%draft:%');
+    return (await (appIds ? rows.in('app_id', appIds) : rows)).count ?? 0;
+  };
+  const newestFirst = () => {
+    const rows = supabase
+      .from('cofounder_decision_log')
+      .select(
+        'action_id, app_id, action_type, payload, status, proposed_at, applied_at, observed_outcome, metric_before, metric_after',
+      )
+      .eq('owner_email', ownerEmail)
+      .gte('proposed_at', since);
+    return (appIds ? rows.in('app_id', appIds) : rows)
+      .order('proposed_at', { ascending: false })
+      .order('action_id')
+      .overrideTypes<Decision>();
+  };
   // What is only kept here was not applied.
   const { data: drafts } = await supabase
     .from('cofounder_actions')
@@ -64,26 +76,22 @@ export async function buildScorecard({
     .eq('owner_email', ownerEmail)
     .like('external_id', '%draft:%');
   const kept = new Set(drafts.map(({ id }) => id));
-  const decisions = data
-    .filter(({ action_id }) => !kept.has(action_id))
-    .map((row) => ({
-      actionId: row.action_id,
-      appId: row.app_id,
-      actionType: row.action_type,
-      title: getActionTitle(row.payload),
-      status: row.status,
-      proposedAt: row.proposed_at,
-      appliedAt: row.applied_at,
-      ...classifyOutcome(row),
-    }));
-  const applied = decisions.filter(({ status }) => status === 'applied');
+  const isDecided = ({ action_id }: Decision) => !kept.has(action_id);
+  const [all, approvedPending, rejected, { data: newest }, carriedOut] = await Promise.all([
+    count(),
+    count('approved'),
+    count('rejected'),
+    newestFirst().limit(SHOWN_DECISIONS + kept.size),
+    allRows((from, to) => newestFirst().eq('status', 'applied').range(from, to)),
+  ]);
+  const applied = carriedOut
+    .filter(isDecided)
+    .map((row) => ({ actionType: row.action_type, ...classifyOutcome(row) }));
   const [positive, negative, neutral] = countsOf(applied);
-  const approvedPending = decisions.filter(({ status }) => status === 'approved').length;
-  const rejected = decisions.filter(({ status }) => status === 'rejected').length;
   return {
     windowDays,
     totals: {
-      proposed: decisions.length - applied.length - approvedPending - rejected,
+      proposed: all - applied.length - approvedPending - rejected,
       applied: applied.length,
       approvedPending,
       rejected,
@@ -93,16 +101,30 @@ export async function buildScorecard({
       neutral,
     },
     byType: [...Map.groupBy(applied, ({ actionType }) => actionType)]
-      .map(([actionType, all]) => {
-        const [up, down, same] = countsOf(all);
-        return { actionType, applied: all.length, positive: up, negative: down, neutral: same };
+      .map(([actionType, own]) => {
+        const [up, down, same] = countsOf(own);
+        return { actionType, applied: own.length, positive: up, negative: down, neutral: same };
       })
       .sort((one, other) => other.applied - one.applied),
-    recent: decisions.slice(0, SHOWN_DECISIONS),
+    recent: newest
+      .filter(isDecided)
+      .slice(0, SHOWN_DECISIONS)
+      .map((row) => ({
+        actionId: row.action_id,
+        appId: row.app_id,
+        actionType: row.action_type,
+        title: getActionTitle(row.payload),
+        status: row.status,
+        proposedAt: row.proposed_at,
+        appliedAt: row.applied_at,
+        ...classifyOutcome(row),
+      })),
   };
 }
 
-function countsOf(decisions: readonly ScoredDecision[]): [number, number, number] {
+function countsOf(
+  decisions: readonly Pick<ScoredDecision, 'direction'>[],
+): [number, number, number] {
   const count = (direction: Direction) =>
     decisions.filter((decision) => decision.direction === direction).length;
   return [count('positive'), count('negative'), count('neutral')];
@@ -150,14 +172,15 @@ export async function filterSemanticDuplicateActions({
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .in('status', ['proposed', 'approved', 'applied', 'rejected'])
+    .in(
+      'action_type',
+      actions.map(({ type }) => type),
+    )
     .gte('created_at', timeDaysAgo(RECENT_WINDOW_DAYS))
     .order('created_at', { ascending: false })
     .limit(MAX_RECENT_CANDIDATES)
     .overrideTypes<{ payload: ExternalAction }>();
-  const recent = data.filter(
-    (row) =>
-      actions.some(({ type }) => type === row.action_type) && !isDraftReference(row.external_id),
-  );
+  const recent = data.filter((row) => !isDraftReference(row.external_id));
   if (recent.length === 0) return all;
   const textOf = (action: ExternalAction) => `${action.type}: ${getActionTitle(action)}`;
   const { similarities, sameFrom } = await compareTexts(

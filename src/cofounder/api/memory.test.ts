@@ -239,6 +239,18 @@ test('a reflection keeps what several measured episodes have in common', async (
   expect(reflections).toMatchObject([{ status: 'failed' }]);
 });
 
+test('a reflection reads what was measured, however much was changed since', async () => {
+  const measured = episode('New icon', '+50% downloads', [2, 3]);
+  const unmeasured = { ...measured, observed_outcome: null, outcome_observed_at: null };
+  await client
+    .from('cofounder_memory_episodes')
+    .insert([
+      { ...measured, created_at: '2026-01-01', outcome_observed_at: '2026-01-15' },
+      ...Array.from({ length: 50 }, () => ({ ...unmeasured, created_at: '2026-01-14' })),
+    ]);
+  expect((await call('POST', '/reflections', {})).notes).toContain('0 of 1 measured');
+});
+
 test('the memory reflects by itself once a week', async () => {
   const passes = async () => (await call('GET', '/reflections')).reflections.length;
   await reflectWeekly(ownerEmail);

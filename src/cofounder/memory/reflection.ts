@@ -72,6 +72,8 @@ async function reflect(
     .eq('owner_email', ownerEmail);
   if (appId) read.eq('app_id', appId);
   const { data: episodes } = await read
+    // An outcome is known weeks later: of many changes the newest have none.
+    .order('outcome_observed_at', { ascending: false, nullsFirst: false })
     .order('created_at', { ascending: false })
     .limit(EPISODES_PER_PASS)
     .overrideTypes<ReflectedEpisode>();
