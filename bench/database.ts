@@ -102,7 +102,7 @@ export default async function benchmark(): Promise<Figure[]> {
         .rpc('apple_ads_search_term_sums', {
           p_owner_email: 'ida@example.com',
           p_from: isoDaysAgo(90),
-          p_campaign_id: null,
+          p_campaign_ids: null,
           p_is_wasteful: round % 2 === 1,
           p_limit: 30,
         })

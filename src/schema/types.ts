@@ -3185,11 +3185,11 @@ export type DatabaseSchema = {
       Returns: { campaign_id: string | null; campaign_name: string | null; app_adam_id: string | null; app_name: string | null; status: string | null; currency: string | null; impressions: number | null; taps: number | null; installs: number | null; spend: number | null }[];
     };
     apple_ads_keyword_sums: {
-      Args: { p_owner_email: string | null; p_from: string | null; p_campaign_id: string | null; p_sort: string | null; p_limit: number | null; p_to?: string | null };
+      Args: { p_owner_email: string | null; p_from: string | null; p_campaign_ids: string[] | null; p_sort: string | null; p_limit: number | null; p_to?: string | null };
       Returns: { campaign_id: string | null; campaign_name: string | null; ad_group_id: string | null; keyword_id: string | null; keyword_text: string | null; match_type: string | null; status: string | null; currency: string | null; impressions: number | null; taps: number | null; installs: number | null; spend: number | null; total: number | null }[];
     };
     apple_ads_search_term_sums: {
-      Args: { p_owner_email: string | null; p_from: string | null; p_campaign_id: string | null; p_is_wasteful: boolean | null; p_limit: number | null; p_to?: string | null };
+      Args: { p_owner_email: string | null; p_from: string | null; p_campaign_ids: string[] | null; p_is_wasteful: boolean | null; p_limit: number | null; p_to?: string | null };
       Returns: { campaign_id: string | null; campaign_name: string | null; search_term: string | null; country_or_region: string | null; keyword_text: string | null; match_type: string | null; currency: string | null; impressions: number | null; taps: number | null; installs: number | null; spend: number | null; total: number | null }[];
     };
     apple_ads_wasteful_terms: {

@@ -53,9 +53,13 @@ function daysOfAds(query: PeriodQuery) {
     : daysOf({ from: yesterday, to: yesterday }, period);
 }
 
-/** Of those that the syncs have stored. */
-export async function syncedDays(ownerEmail: string, period: PeriodQuery) {
-  const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+/** Of those that are stored here, which are fewer of search terms than of campaigns. */
+export async function syncedDays(
+  ownerEmail: string,
+  period: PeriodQuery,
+  of: 'campaign' | 'keyword' | 'search_term' = 'campaign',
+) {
+  const known = await knownDaysIn(`apple_ads_${of}_daily_metrics`, { owner_email: ownerEmail });
   const yesterday = isoDaysAgo(1);
   return knownPart(known ?? { from: yesterday, to: yesterday }, period);
 }
@@ -120,7 +124,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .describe('"cpi" lists the most expensive installs first.'),
       }),
       execute: async ({ campaignId, limit, sort, ...period }) => {
-        const window = await syncedDays(ownerEmail, period);
+        const window = await syncedDays(ownerEmail, period, 'keyword');
         const targeting =
           campaignId &&
           (await optional(
@@ -132,7 +136,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           p_owner_email: ownerEmail,
           p_from: window.from,
           p_to: period.to ?? null,
-          p_campaign_id: campaignId ?? null,
+          p_campaign_ids: campaignId ? [campaignId] : null,
           p_sort: sort,
           p_limit: Math.trunc(limit),
         });
@@ -171,17 +175,18 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
       execute: async ({ campaignId, limit, onlyWasteful, ...period }) => {
-        const window = await syncedDays(ownerEmail, period);
+        const window = await syncedDays(ownerEmail, period, 'search_term');
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
           p_to: period.to ?? null,
-          p_campaign_id: campaignId ?? null,
+          p_campaign_ids: campaignId ? [campaignId] : null,
           p_is_wasteful: onlyWasteful,
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0 && !onlyWasteful) {
-          return { ...window, note: 'No search-term metrics in this window.', searchTerms: [] };
+          const note = 'No search terms of these days are stored here: which they were is unknown.';
+          return { ...window, note, searchTerms: [] };
         }
         return {
           ...window,

@@ -102,7 +102,8 @@ test('what was spent, and on which keywords, is told of the days that are asked 
   const days = { from: isoDaysAgo(62), to: isoDaysAgo(31) };
   const found = await call('apple_ads_keyword_performance', days);
   expect(found).toMatchObject({ to: days.to, keywords: [] });
-  expect(await call('apple_ads_search_terms', days)).toMatchObject({ searchTerms: [] });
+  const told = { searchTerms: [], covers: '0 of 32 days' };
+  expect(await call('apple_ads_search_terms', days)).toMatchObject(told);
 });
 
 test('search terms that only cost money, without those that Apple keeps to itself', async () => {

@@ -20,20 +20,16 @@ const TERMS = 40;
 const RETURNS = 15;
 const COUNTRIES = 20;
 
-/** An account's other apps may hold most of its rows. */
-const READ_ROWS = 1000;
-
 export async function readAppleAdsKeywords({ app }: Advertised) {
   const days = await syncedDays(app.ownerEmail, { days: DAYS });
   const { data } = await supabase.rpc('apple_ads_keyword_sums', {
     p_owner_email: app.ownerEmail,
     p_from: days.from,
-    p_campaign_id: null,
+    p_campaign_ids: await campaignsOf(app, days),
     p_sort: 'spend',
-    p_limit: READ_ROWS,
+    p_limit: KEYWORDS,
   });
-  const own = await ofApp(app, days, data);
-  return own.slice(0, KEYWORDS).map((row) => ({
+  return data.map((row) => ({
     campaign: row.campaign_name,
     keyword: row.keyword_text,
     matchType: row.match_type,
@@ -47,12 +43,11 @@ export async function readAppleAdsTerms({ app }: Advertised) {
   const { data } = await supabase.rpc('apple_ads_search_term_sums', {
     p_owner_email: app.ownerEmail,
     p_from: days.from,
-    p_campaign_id: null,
+    p_campaign_ids: await campaignsOf(app, days),
     p_is_wasteful: false,
-    p_limit: READ_ROWS,
+    p_limit: TERMS,
   });
-  const own = await ofApp(app, days, data);
-  return own.slice(0, TERMS).map((row) => ({
+  return data.map((row) => ({
     campaign: row.campaign_name,
     searchTerm: row.search_term,
     country: row.country_or_region,
@@ -62,19 +57,17 @@ export async function readAppleAdsTerms({ app }: Advertised) {
   }));
 }
 
-async function ofApp<Row extends { campaign_id: string | null }>(
+async function campaignsOf(
   { ownerEmail, storeAppId }: BriefedListing,
   days: DayWindow,
-  rows: readonly Row[],
-): Promise<Row[]> {
+): Promise<string[]> {
   const { data: campaigns } = await supabase.rpc('apple_ads_campaign_sums', {
     p_owner_email: ownerEmail,
     p_from: days.from,
     p_to: days.to,
     p_app_id: storeAppId,
   });
-  const ids = new Set(campaigns.map((campaign) => campaign.campaign_id));
-  return rows.filter((row) => ids.has(row.campaign_id));
+  return campaigns.flatMap((campaign) => campaign.campaign_id ?? []);
 }
 
 /** Null where Apple Ads or the revenue isn't known. */
