@@ -117,6 +117,19 @@ test('a model reads all of the local data, and its reasoning stays apart', async
   expect(ollama.read.at(-1)?.[0]?.content).not.toContain('## Active app');
 });
 
+test('reviews of some stars are found however many came after them', async () => {
+  const { googlePlayDb } = await import('#main/datasets/google-play/tables.ts');
+  googlePlayDb().exec(`
+    WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5500)
+    INSERT INTO google_play_reviews
+        (package_name, review_id, star_rating, review_text, review_last_modified_at)
+      SELECT 'com.tidewatch', n, iif(n > 5497, 1, 5), 'Hm', datetime('now', -n || ' minutes')
+      FROM numbers`);
+  const appContext = { ...app, packageName: 'com.tidewatch' };
+  const { answer } = await ask('Show my 1-star reviews', { ...attached, appContext });
+  expect(answer).toContain('I found 3 recent local 1-star reviews');
+});
+
 test('no other day’s figures pass for those that were asked for', async () => {
   const { answer } = await ask(`Downloads on ${isoDaysAgo(3)}`, attached);
   expect(answer).toContain('| Downloads | 1.23K |');

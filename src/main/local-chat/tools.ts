@@ -2,6 +2,7 @@
 
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { LocalChatAppContext } from '#bridge/local-chat.ts';
+import type { OwnedReviewsQuery } from '#bridge/reviews.ts';
 import { counted } from '#common/counted.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -180,9 +181,27 @@ function keywordLine(row: LocalKeywordRow): string {
 // Reviews
 
 const READ_REVIEWS = 20;
-/** Among so many are those with some stars, or of some days. */
-const SEARCHED_REVIEWS = 100;
 const REVIEW_LENGTH = 220;
+
+/** Reviews of some days or stars are looked for in pages: Apple gives small ones, those of Google Play lie here. */
+const SEARCHED = { apple: 200, google: 5000 };
+const MOST_PAGES = 25;
+
+/** Newest first, until there are enough; `isAll` is false where older ones were not looked at. */
+async function readNewestReviews(
+  query: OwnedReviewsQuery,
+  isEnough: (reviews: readonly OwnedReview[]) => boolean,
+): Promise<{ reviews: OwnedReview[]; isAll: boolean }> {
+  const reviews: OwnedReview[] = [];
+  let pageToken: string | null = null;
+  for (let page = 0; page < MOST_PAGES; page += 1) {
+    const read = await getOwnedReviewsPayload({ ...query, ...(pageToken && { pageToken }) });
+    reviews.push(...read.reviews);
+    pageToken = read.nextPageToken;
+    if (!pageToken || isEnough(reviews)) return { reviews, isAll: true };
+  }
+  return { reviews, isAll: false };
+}
 
 export async function runReviewsTool(
   app: App,
@@ -200,25 +219,37 @@ export async function runReviewsTool(
     (!to || (createdAt ?? '').slice(0, 10) <= to);
   if (!app || !appId) return NEEDS_APP;
   try {
-    const { reviews } = await getOwnedReviewsPayload({
-      platform: app.packageName ? 'google' : 'apple',
-      appId,
-      mode: 'local',
-      limit: stars || first ? SEARCHED_REVIEWS : READ_REVIEWS,
-      ...(app.bundleId && { bundleId: app.bundleId }),
-    });
+    const platform = app.packageName ? 'google' : 'apple';
+    const { reviews, isAll } = await readNewestReviews(
+      {
+        platform,
+        appId,
+        mode: 'local',
+        limit: stars || first ? SEARCHED[platform] : READ_REVIEWS,
+        ...(app.bundleId && { bundleId: app.bundleId }),
+      },
+      (known) =>
+        first
+          ? (known.at(-1)?.createdAt ?? '') < first
+          : known.filter(isWanted).length >= READ_REVIEWS,
+    );
     const found = reviews.filter(isWanted);
     const read = found.slice(0, READ_REVIEWS);
+    const others =
+      !isAll && `Only the newest ${compactNumber(reviews.length)} reviews were looked through.`;
     const kind = stars ? `${stars}-star ` : '';
     const when = first ? ` (${first} – ${to ?? isoDaysAgo(0)})` : '';
-    if (read.length === 0)
-      return `I found no recent local ${kind}reviews for ${app.appName}${when}.`;
+    if (read.length === 0) {
+      const none = `I found no recent local ${kind}reviews for ${app.appName}${when}.`;
+      return [none, others].filter(Boolean).join(' ');
+    }
     const average = meanOf(read.map((review) => review.rating));
     const left = found.length - read.length;
     return paragraphs(
       [
         `I found ${counted(found.length, `recent local ${kind}review`)} for ${app.appName}${when}.`,
         !stars && `Average rating in this sample: ${compactNumber(average)}.`,
+        others,
         left > 0 && `The newest ${read.length}:`,
       ]
         .filter(Boolean)
