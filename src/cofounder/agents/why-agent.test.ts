@@ -165,6 +165,32 @@ test('what was applied is told with its values, and what came to nothing is not'
   ]);
 });
 
+test('bad reviews of a window are found however many came after it', async () => {
+  const ofApp = { owner_email: ownerEmail, package_name: 'com.a' };
+  const build = { platform: 'android', store_app_id: 'com.a', app_name: 'Tides' };
+  await client.from('asc_app_index').insert({ owner_email: ownerEmail, apple_app_id: '1' });
+  await client
+    .from('asc_daily_metrics')
+    .insert({ user_id: userId, app_apple_id: '1', metric_date: '2026-06-01' });
+  await client.from('user_apps').insert({ user_id: userId, app_id: 7, ...build });
+  await client.from('google_play_daily_metrics').insert({ ...ofApp, metric_date: '2026-06-01' });
+  const written = (day: string, star_rating: number, count: number) =>
+    Array.from({ length: count }, (_, place) => ({
+      ...ofApp,
+      review_id: `${day} ${place}`,
+      star_rating,
+      review_text: 'Charged twice',
+      review_last_modified_at: `${day}T08:00:00Z`,
+    }));
+  await client
+    .from('google_play_reviews')
+    .insert([...written('2026-06-02', 1, 20), ...written('2026-07-20', 5, 300)]);
+  const { from, to } = timeRange;
+  const { items } = await listChangesInWindow({ ...context, appId: '7' }, from, to);
+  expect(items).toHaveLength(16);
+  expect(items.at(-1)?.summary).toContain('5 further reviews with 1 or 2 stars');
+});
+
 test('a release counts among what touched the app', async () => {
   const store = await startAppStoreLookup(createCompany({ days: 20, hasBadWeek: true }));
   for (const [name, address] of Object.entries(store.variables)) vi.stubEnv(name, address);

@@ -3,6 +3,7 @@
 import { type ToolSet, tool } from 'ai';
 import { z } from 'zod';
 import { getActionTitle, isDraftReference, proposedTextOf } from '#common/action-types.ts';
+import { counted } from '#common/counted.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { type DailyFigure, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -199,13 +200,16 @@ async function badReviewsIn(
   to: string,
 ): Promise<Change[]> {
   const written = await getRecentReviews({ ownerEmail, appId, country: 'us' }, new Date(from));
-  return (written ?? [])
-    .flatMap(({ date, rating, title, content }) => {
-      if (!date || !rating || rating > 2 || !isWithin(date, from, to)) return [];
-      const text = clipText([title, content].filter(Boolean).join(': '), MAX_TEXT_CHARS);
-      return [{ at: date, type: 'review', summary: `${rating} of 5 stars: ${text}` }];
-    })
-    .slice(0, MAX_BAD_REVIEWS);
+  const bad = (written ?? []).flatMap(({ date, rating, title, content }) => {
+    if (!date || !rating || rating > 2 || !isWithin(date, from, to)) return [];
+    const text = clipText([title, content].filter(Boolean).join(': '), MAX_TEXT_CHARS);
+    return [{ at: date, type: 'review', summary: `${rating} of 5 stars: ${text}` }];
+  });
+  const [shown, others] = [bad.slice(0, MAX_BAD_REVIEWS), bad.slice(MAX_BAD_REVIEWS)];
+  const oldest = others.at(-1);
+  if (!oldest) return shown;
+  const summary = `${counted(others.length, 'further review')} with 1 or 2 stars, up to the next one listed`;
+  return [...shown, { at: oldest.at, type: 'review', summary }];
 }
 
 async function actionsIn(

@@ -1,5 +1,6 @@
 /** What customers wrote of an app in its store, and which apps its owner watches. */
 
+import { allRows } from '#common/all-rows.ts';
 import { myAppRoutes } from '#common/api/my-apps.ts';
 import { storePageRoutes } from '#common/api/store-apps.ts';
 import { asArray, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
@@ -27,8 +28,6 @@ export type CompetitorApp = {
   icon: string | null;
 };
 
-const MAX_REVIEWS = 200;
-
 /** Newest first; null when nobody could be asked, which isn't the same as none. */
 export async function getRecentReviews(
   app: AppInStore,
@@ -49,15 +48,18 @@ async function readAscReviews(
   const userId = await resolveWebUserIdByEmail(ownerEmail);
   if (!userId || !(await hasAscCredentialsRow(ownerEmail))) return null;
   await syncCustomerReviews(ownerEmail, storeAppId);
-  const { data } = await supabase
-    .from('asc_reviews')
-    .select('reviewer_nickname, rating, title, body, review_created_at')
-    .eq('user_id', userId)
-    .eq('app_apple_id', storeAppId)
-    .gte('review_created_at', since.toISOString())
-    .order('review_created_at', { ascending: false })
-    .limit(MAX_REVIEWS);
-  return data.map((review) => ({
+  const reviews = await allRows((from, to) =>
+    supabase
+      .from('asc_reviews')
+      .select('reviewer_nickname, rating, title, body, review_created_at')
+      .eq('user_id', userId)
+      .eq('app_apple_id', storeAppId)
+      .gte('review_created_at', since.toISOString())
+      .order('review_created_at', { ascending: false })
+      .order('id')
+      .range(from, to),
+  );
+  return reviews.map((review) => ({
     author: review.reviewer_nickname,
     rating: review.rating,
     title: review.title,
@@ -99,15 +101,18 @@ async function readPlayReviews(
     .eq('package_name', packageName)
     .limit(1);
   if (reports.length === 0) return null;
-  const { data } = await supabase
-    .from('google_play_reviews')
-    .select('author_name, star_rating, review_title, review_text, review_last_modified_at')
-    .eq('owner_email', ownerEmail)
-    .eq('package_name', packageName)
-    .gte('review_last_modified_at', since.toISOString())
-    .order('review_last_modified_at', { ascending: false })
-    .limit(MAX_REVIEWS);
-  return data.map((review) => ({
+  const reviews = await allRows((from, to) =>
+    supabase
+      .from('google_play_reviews')
+      .select('author_name, star_rating, review_title, review_text, review_last_modified_at')
+      .eq('owner_email', ownerEmail)
+      .eq('package_name', packageName)
+      .gte('review_last_modified_at', since.toISOString())
+      .order('review_last_modified_at', { ascending: false })
+      .order('review_id')
+      .range(from, to),
+  );
+  return reviews.map((review) => ({
     author: review.author_name,
     rating: review.star_rating,
     title: review.review_title,

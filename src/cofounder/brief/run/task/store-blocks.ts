@@ -274,7 +274,11 @@ export function formatReviews(
     );
   return (
     formatNewReviews(reviews, since) +
-    section('Reviews that nobody has answered (last 90 days)', unanswered)
+    section(
+      'Reviews that nobody has answered (last 90 days)',
+      unanswered,
+      'The newest of them; there may be more.',
+    )
   );
 }
 
