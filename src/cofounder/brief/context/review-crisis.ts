@@ -1,5 +1,6 @@
 /** A sudden wave of one-star reviews: a broken release, an outage, a new price. */
 
+import { allRows } from '#common/all-rows.ts';
 import { isoDay } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
@@ -35,7 +36,6 @@ export type ReviewCrisis = {
 };
 
 const WINDOW_DAYS = 30;
-const MAX_REVIEWS = 2000;
 
 /** Of fewer reviews nobody can say what is usual. */
 const MIN_BASELINE = 5;
@@ -68,15 +68,18 @@ export async function detectReviewCrisis(app: App): Promise<ReviewCrisis | null>
 async function appStoreReviews(app: App, since: string): Promise<CrisisReview[]> {
   const sync = syncCustomerReviews(app.ownerEmail, app.storeAppId);
   await optional('the newest reviews', undefined, sync);
-  const { data } = await supabase
-    .from('asc_reviews')
-    .select('rating, title, body, territory, app_version, review_created_at')
-    .eq('user_id', app.userId)
-    .eq('app_apple_id', app.storeAppId)
-    .gte('review_created_at', since)
-    .order('review_created_at', { ascending: false })
-    .limit(MAX_REVIEWS);
-  return data.flatMap((row) =>
+  const reviews = await allRows((from, to) =>
+    supabase
+      .from('asc_reviews')
+      .select('rating, title, body, territory, app_version, review_created_at')
+      .eq('user_id', app.userId)
+      .eq('app_apple_id', app.storeAppId)
+      .gte('review_created_at', since)
+      .order('review_created_at', { ascending: false })
+      .order('id')
+      .range(from, to),
+  );
+  return reviews.flatMap((row) =>
     reviewOf(row.rating, row.review_created_at, {
       title: row.title,
       body: row.body,
@@ -87,17 +90,20 @@ async function appStoreReviews(app: App, since: string): Promise<CrisisReview[]>
 }
 
 async function playReviews(app: App, since: string): Promise<CrisisReview[]> {
-  const { data } = await supabase
-    .from('google_play_reviews')
-    .select(
-      'star_rating, review_text, review_last_modified_at, app_version_name, reviewer_language',
-    )
-    .eq('owner_email', app.ownerEmail)
-    .eq('package_name', app.storeAppId)
-    .gte('review_last_modified_at', since)
-    .order('review_last_modified_at', { ascending: false })
-    .limit(MAX_REVIEWS);
-  return data.flatMap((row) =>
+  const reviews = await allRows((from, to) =>
+    supabase
+      .from('google_play_reviews')
+      .select(
+        'star_rating, review_text, review_last_modified_at, app_version_name, reviewer_language',
+      )
+      .eq('owner_email', app.ownerEmail)
+      .eq('package_name', app.storeAppId)
+      .gte('review_last_modified_at', since)
+      .order('review_last_modified_at', { ascending: false })
+      .order('review_id')
+      .range(from, to),
+  );
+  return reviews.flatMap((row) =>
     reviewOf(row.star_rating, row.review_last_modified_at, {
       title: null,
       body: row.review_text,

@@ -137,6 +137,9 @@ test('a spike is told with all that came together with it', async () => {
     { ...key, metric_date: isoDaysAgo(5), country: 'gb', downloads: 90 },
   ]);
   const ads = { ...owner, app_adam_id: '7', currency: 'USD' };
+  await db.exec(`
+    insert into apple_ads_campaign_daily_metrics (owner_email, app_adam_id, metric_date, campaign_id)
+    select '${owner.owner_email}', '7', '${isoDaysAgo(7)}', 'old ' || n from generate_series(1, 2000) n`);
   await client.from('apple_ads_campaign_daily_metrics').insert([
     { ...ads, metric_date: day, campaign_id: '1', spend: 30, installs: 12 },
     { ...ads, metric_date: isoDaysAgo(5), campaign_id: '1', spend: 5, installs: 2 },

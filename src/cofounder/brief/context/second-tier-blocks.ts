@@ -1,5 +1,6 @@
 /** Smaller blocks of the prompt: what else the agent knows of an app and needn't ask the owner. */
 
+import { allRows } from '#common/all-rows.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { moneyText, sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
@@ -89,8 +90,7 @@ async function loadSyncHealth({ ownerEmail }: BriefedApp): Promise<string> {
     .from('integration_sync_health')
     .select('provider, stream, status, error_class, first_failed_at, caught_up_through')
     .eq('owner_email', ownerEmail)
-    .neq('status', 'ok')
-    .limit(8);
+    .neq('status', 'ok');
   const lines = data.map((row) => {
     const { error_class: kind, first_failed_at: since, caught_up_through: through } = row;
     return [
@@ -165,12 +165,16 @@ function alertInWords({ events, event }: Record<string, unknown>): string | null
 async function loadRevenueCatTransactions({ ownerEmail }: BriefedApp): Promise<string> {
   const apps = await getTrackedAppsForUser(ownerEmail, { liveOnly: true });
   if (apps.length !== 1) return '';
-  const { data } = await supabase
-    .from('revenuecat_transactions')
-    .select('kind, type, store, product_name, product_id, country, revenue, currency')
-    .eq('owner_email', ownerEmail)
-    .gte('purchased_date', isoDaysAgo(TRANSACTION_DAYS))
-    .limit(5000);
+  const data = await allRows((from, to) =>
+    supabase
+      .from('revenuecat_transactions')
+      .select('kind, type, store, product_name, product_id, country, revenue, currency')
+      .eq('owner_email', ownerEmail)
+      .gte('purchased_date', isoDaysAgo(TRANSACTION_DAYS))
+      .order('purchased_date')
+      .order('id')
+      .range(from, to),
+  );
   if (data.length === 0) return '';
   const count = (kind: string, type: string) =>
     data.filter((row) => row.kind === kind && row.type === type).length;
@@ -193,6 +197,6 @@ async function loadRevenueCatTransactions({ ownerEmail }: BriefedApp): Promise<s
       ...topBy('Top countries', (row) => row.country?.toUpperCase() ?? null),
       ...topBy('By store', (row) => row.store),
     ],
-    'Gross revenue as RevenueCat reports it; MRR and totals elsewhere stay authoritative.',
+    'Only of the customers whom RevenueCat saw last: use it for shares, never tell it as all purchases. Gross revenue as RevenueCat reports it; MRR and totals elsewhere stay authoritative.',
   );
 }

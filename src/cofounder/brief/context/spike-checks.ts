@@ -1,5 +1,6 @@
 /** What came together with an unusual day of downloads, so that nobody has to guess its cause. */
 
+import { allRows } from '#common/all-rows.ts';
 import type { TableRow } from '#common/database.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import { medianOf, moneyText, sumOf } from '#common/figures.ts';
@@ -94,21 +95,18 @@ async function evidenceOf(app: BriefedApp, day: string): Promise<string[]> {
 type Window = { from: string; to: string };
 
 async function countryLines({ userId, appId }: BriefedApp, day: string): Promise<string[]> {
-  const { data } = await supabase
-    .from('asc_country_metrics')
-    .select('metric_date, country, downloads')
-    .eq('user_id', userId)
-    .eq('app_apple_id', appId)
-    .gte('metric_date', addDays(day, -SERIES_DAYS))
-    .lte('metric_date', day)
-    .limit(5000);
-  const sum = (rows: typeof data) => sumOf(rows.map(({ downloads }) => downloads ?? 0));
-  const ofDay = data.filter(({ metric_date: date }) => date === day);
-  const [top] = ofDay.toSorted((one, other) => (other.downloads ?? 0) - (one.downloads ?? 0));
-  if (!top || sum(ofDay) === 0) return [];
-  const { country } = top;
-  const share = (top.downloads ?? 0) / sum(ofDay);
-  const usual = sum(data.filter((row) => row.country === country)) / sum(data);
+  const since = async (from: string) => {
+    const window = { p_user_id: userId, p_app_apple_id: appId, p_from: from, p_to: day };
+    return (await supabase.rpc('asc_country_summary', window)).data;
+  };
+  // Those with most downloads come first.
+  const [ofDay, ofMonth] = await Promise.all([since(day), since(addDays(day, -SERIES_DAYS))]);
+  const country = ofDay[0]?.country;
+  const shareIn = (rows: typeof ofDay) =>
+    (rows.find((row) => row.country === country)?.downloads ?? 0) /
+    sumOf(rows.map(({ downloads }) => downloads ?? 0));
+  const [share, usual] = [shareIn(ofDay), shareIn(ofMonth)];
+  if (!country || !share) return [];
   const [name, now] = [country.toUpperCase(), `${Math.round(share * 100)}%`];
   // Sums of fractions miss their mark by a hair.
   return share - usual >= COUNTRY_SHIFT - 1e-9
@@ -133,21 +131,10 @@ async function listingLines({ userId, appId }: BriefedApp, { from, to }: Window)
 }
 
 async function socialLines({ ownerEmail }: BriefedApp, { from, to }: Window): Promise<string[]> {
-  const { data: posts } = await supabase
-    .from('social_media_posts')
-    .select('id')
-    .eq('owner_email', ownerEmail)
-    // They may have been written a week ahead.
-    .gte('created_at', addDays(from, -7))
-    .limit(200);
-  if (posts.length === 0) return [];
   const { data } = await supabase
     .from('social_media_platform_posts')
-    .select('platform, platform_post_url, published_at')
-    .in(
-      'post_id',
-      posts.map(({ id }) => id),
-    )
+    .select('platform, platform_post_url, published_at, social_media_posts!inner(owner_email)')
+    .eq('social_media_posts.owner_email', ownerEmail)
     .eq('status', 'published')
     .gte('published_at', `${from}T00:00:00Z`)
     .lte('published_at', `${to}T23:59:59Z`)
@@ -159,14 +146,18 @@ async function socialLines({ ownerEmail }: BriefedApp, { from, to }: Window): Pr
 }
 
 async function paidLines({ ownerEmail, appId }: BriefedApp, day: string): Promise<string[]> {
-  const { data } = await supabase
-    .from('apple_ads_campaign_daily_metrics')
-    .select('metric_date, spend, installs, currency')
-    .eq('owner_email', ownerEmail)
-    .eq('app_adam_id', appId)
-    .gte('metric_date', addDays(day, -SERIES_DAYS))
-    .lte('metric_date', day)
-    .limit(2000);
+  const data = await allRows((from, to) =>
+    supabase
+      .from('apple_ads_campaign_daily_metrics')
+      .select('metric_date, spend, installs, currency')
+      .eq('owner_email', ownerEmail)
+      .eq('app_adam_id', appId)
+      .gte('metric_date', addDays(day, -SERIES_DAYS))
+      .lte('metric_date', day)
+      .order('metric_date')
+      .order('campaign_id')
+      .range(from, to),
+  );
   const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
   // Ads that were not read yet may well be behind it.
   if (data.length === 0 || !known || known.to < day) return [];
@@ -222,14 +213,19 @@ export function loadServerNotifications(app: BriefedApp): Promise<string> {
 }
 
 async function readNotifications({ ownerEmail, appId }: BriefedApp): Promise<string> {
-  const { data } = await supabase
-    .from('asc_notification_events')
-    .select('notification_type, subtype')
-    .eq('owner_email', ownerEmail)
-    .eq('apple_app_id', appId)
-    .gte('received_at', timeDaysAgo(NOTIFICATION_DAYS))
-    .limit(2000);
-  return formatServerNotifications(data);
+  const since = timeDaysAgo(NOTIFICATION_DAYS);
+  const events = await allRows((from, to) =>
+    supabase
+      .from('asc_notification_events')
+      .select('notification_type, subtype')
+      .eq('owner_email', ownerEmail)
+      .eq('apple_app_id', appId)
+      .gte('received_at', since)
+      .order('received_at')
+      .order('id')
+      .range(from, to),
+  );
+  return formatServerNotifications(events);
 }
 
 export function formatServerNotifications(rows: readonly Notification[]): string {

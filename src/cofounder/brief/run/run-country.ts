@@ -176,12 +176,12 @@ async function readSales(userId: string, appId: string) {
   const of = { user_id: userId, app_apple_id: appId };
   const known = await knownDaysIn('asc_country_metrics', of);
   if (!known) return [];
-  const { data } = await supabase
-    .from('asc_country_metrics')
-    .select('country, downloads, revenue')
-    .match(of)
-    .gte('metric_date', newestDays(known, SALES_WINDOW_DAYS).from)
-    .limit(5000);
+  const { data } = await supabase.rpc('asc_country_summary', {
+    p_user_id: userId,
+    p_app_apple_id: appId,
+    p_from: newestDays(known, SALES_WINDOW_DAYS).from,
+    p_to: known.to,
+  });
   return data;
 }
 

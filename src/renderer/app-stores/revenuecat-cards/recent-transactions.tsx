@@ -101,7 +101,9 @@ export function RecentTransactions({
 
 function describe(count: number, loading: boolean): string {
   if (loading) return 'Loading…';
-  return count > 0 ? `${formatNumber(count)} in this period` : 'Subscriptions and purchases';
+  return count > 0
+    ? `${formatNumber(count)} of the customers seen last`
+    : 'Subscriptions and purchases';
 }
 
 const keyOf = ({ projectId, transactionId }: RevenueCatTransaction) =>
