@@ -205,6 +205,10 @@ test('a product’s runs and briefings stand in one list, and say what they do',
     reports: [{ id: stored.data.id, headline: 'Up', urgentAlerts: [urgent] }],
   });
   expect(list.reports[0]).not.toHaveProperty('report');
+  const ofOther = { ...row, app_id: '1', report: {} };
+  await client.from('cofounder_reports').insert([ofOther, ofOther]);
+  const { reports: last } = (await call('GET', '/reports?lastOfEachApp=true&limit=1')).data;
+  expect(last).toMatchObject([{ app_id: '1' }, { app_id: '2', urgentAlerts: [urgent] }]);
   const read = () => call('GET', `/reports/${stored.data.id}`);
   expect((await read()).data).toMatchObject({ app_id: '2', report });
   storeAppIds = ['1'];

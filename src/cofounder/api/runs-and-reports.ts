@@ -1,12 +1,13 @@
 /** Starting the runs that write briefings, following them, and reading what they wrote. */
 
+import { allRows } from '#common/all-rows.ts';
 import type { NextStep } from '#common/api/onboarding.ts';
 import type { runRoutes } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import type { StoreProvider } from '#common/store-accounts.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { Handler } from '#server/api/area.ts';
 import { sendJobError } from '#server/api/errors.ts';
@@ -288,23 +289,46 @@ export async function computeCofounderRunEligibility(
 }
 
 export const listReports: Handler<typeof runRoutes.listReports> = async (c, given) => {
+  const apps = await listedApps(c, given.appId);
+  if (given.lastOfEachApp) {
+    const since = timeDaysAgo(LAST_DAYS);
+    const data = await allRows((from, to) =>
+      selectReports(ownerOf(c), apps).gte('created_at', since).range(from, to),
+    );
+    const last = [...Map.groupBy(data, (row) => row.app_id).values()].flatMap(([row]) => row ?? []);
+    return ok(c, { reports: last.map(summaryOf), total: last.length });
+  }
   const { limit, offset } = pageOf(given);
+  const page = selectReports(ownerOf(c), apps).range(offset, offset + limit - 1);
+  const { data, count } = await page;
+  return ok(c, { reports: data.map(summaryOf), total: count ?? 0 });
+};
+
+const LAST_DAYS = 7;
+
+/** Newest first. */
+function selectReports(ownerEmail: string, apps: readonly string[] | null) {
   const reports = supabase
     .from('cofounder_reports')
-    .select('id, app_id, cadence, headline, report, period_from, period_to, created_at', {
-      count: 'exact',
-    })
-    .eq('owner_email', ownerOf(c));
-  const apps = await listedApps(c, given.appId);
-  const { data, count } = await (apps ? reports.in('app_id', apps) : reports)
+    .select(
+      // Of each its alerts alone: the briefings of dozens of apps are megabytes.
+      'id, app_id, cadence, headline, report:report->alerts, period_from, period_to, created_at' as 'id, app_id, cadence, headline, report, period_from, period_to, created_at',
+      { count: 'exact' },
+    )
+    .eq('owner_email', ownerEmail)
+    .overrideTypes<{ report: DailyReport['alerts'] | null }>();
+  return (apps ? reports.in('app_id', apps) : reports)
     .order('created_at', { ascending: false })
-    .range(offset, offset + limit - 1);
-  const summaries = data.map(({ report, ...briefing }) => {
-    const { alerts = [] } = report as DailyReport;
-    return { ...briefing, urgentAlerts: alerts.filter(({ isUrgent }) => isUrgent) };
-  });
-  return ok(c, { reports: summaries, total: count ?? 0 });
-};
+    .order('id');
+}
+
+const summaryOf = <Row extends { report: DailyReport['alerts'] | null }>({
+  report: alerts,
+  ...briefing
+}: Row) => ({
+  ...briefing,
+  urgentAlerts: alerts?.filter(({ isUrgent }) => isUrgent) ?? [],
+});
 
 export const getReport: Handler<typeof runRoutes.getReport> = async (c, { reportId }) => {
   const query = supabase

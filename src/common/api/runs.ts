@@ -70,9 +70,12 @@ export const runRoutes = {
     'GET',
     '/cofounder/runs/:runId/events',
   ),
-  listReports: coreRoute<Page, { reports: BriefingSummary[]; total: number }>()(
-    'GET',
-    '/cofounder/reports',
-  ),
+  listReports: coreRoute<
+    Page & {
+      /** In place of a page the last week's newest of every app. */
+      lastOfEachApp?: boolean;
+    },
+    { reports: BriefingSummary[]; total: number }
+  >()('GET', '/cofounder/reports'),
   getReport: coreRoute<{ reportId: string }, Briefing>()('GET', '/cofounder/reports/:reportId'),
 };

@@ -50,5 +50,9 @@ export const useReports = ({ appId, limit = 30, offset = 0, enabled = true }: Re
     placeholderData: keepPreviousData,
   });
 
+/** Each app's last word, however many others have been written since. */
+export const useLastReports = () =>
+  useApiQuery(runRoutes.listReports, { lastOfEachApp: true, limit: 100 }, { retries: 1 });
+
 export const useReport = (reportId: string | null) =>
   useApiQuery(runRoutes.getReport, reportId ? { reportId } : null, { retries: 1 });

@@ -20,7 +20,7 @@ import {
 import { useFinance } from '../data/ledger.ts';
 import { useIsStoreMissing } from '../data/onboarding.ts';
 import { usePreferences } from '../data/preferences.ts';
-import { useReport, useReports } from '../data/runs.ts';
+import { useLastReports, useReport, useReports } from '../data/runs.ts';
 import { cofounderPath, useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
 import { AnalysisProgress, RunAnalysis } from '../runs/run-analysis.tsx';
 import { useAnalysis } from '../runs/use-analysis.ts';
@@ -44,17 +44,18 @@ export function CofounderOverviewPage() {
   const isTeammate = useWorkspaceStore(({ active }) => active?.isOwn === false);
   const isInCloud = useCofounderRuntime().data?.mode === 'cloud';
   const analysis = useAnalysis();
-  // Enough for the last word on every app.
-  const reports = useReports({ limit: Math.max(BRIEFINGS_PREVIEW_LIMIT, apps.length) });
-  const briefings = urgentFirst(reports.data?.reports ?? []);
-  const urgent = urgentOf(reports.data?.reports ?? [], new Date());
+  const reports = useReports({ limit: BRIEFINGS_PREVIEW_LIMIT });
+  const lastWords = useLastReports();
+  const urgent = urgentOf(lastWords.data?.reports ?? [], new Date());
+  const shown = [...(reports.data?.reports ?? []), ...urgent];
+  const briefings = urgentFirst([...new Map(shown.map((one) => [one.id, one])).values()]);
   const pending = usePendingActions({ limit: ACTIONS_PREVIEW_LIMIT }, known);
   const live = apps.filter(({ is_live }) => is_live);
   const toRun = { analysis, apps: live, openLink };
   usePageHeaderExtension({
     extraActions: preferences && <RunAnalysis {...toRun} />,
     onRefresh: async () => {
-      await reports.refetch();
+      await Promise.all([reports.refetch(), lastWords.refetch()]);
     },
     refreshing: reports.isFetching,
   });
