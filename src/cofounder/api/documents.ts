@@ -11,6 +11,7 @@ import { rounded } from '#common/rounded.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import type { Handler } from '#server/api/area.ts';
 import {
+  appsOfSeat,
   isAppOfSeat,
   isReadableBySeat,
   limitOf,
@@ -226,11 +227,11 @@ export const listKnowledgePatches: Handler<
   }
   const ownerEmail = ownerOf(c);
   const limit = limitOf(given.limit, 50, MAX_PATCHES);
-  const [listed, pendingCount] = await Promise.all([
-    listPatches(ownerEmail, { status, appId: profileText(given.appId), limit }),
+  const wanted = { appId: profileText(given.appId), withinApps: appsOfSeat(c) };
+  const [patches, pendingCount] = await Promise.all([
+    listPatches(ownerEmail, { ...wanted, status, limit }),
     countPendingPatches(ownerEmail),
   ]);
-  const patches = listed.filter(({ appId }) => isReadableBySeat(c, appId));
   return ok(c, { count: patches.length, pendingCount, patches });
 };
 

@@ -8,6 +8,7 @@ import {
 import { errorMessage } from '#common/error-message.ts';
 import type { Handler } from '#server/api/area.ts';
 import {
+  appsOfSeat,
   isAppOfSeat,
   isReadableBySeat,
   knowledgeFileUpload,
@@ -104,12 +105,14 @@ export const listKnowledgeSources: Handler<
 > = async (c, given) => {
   const limit = limitOf(given.limit, SOURCES, MAX_SOURCES);
   const [listed, syncs] = await Promise.all([
-    listSources(ownerOf(c), { appId: profileText(given.appId), limit }),
+    listSources(ownerOf(c), {
+      appId: profileText(given.appId),
+      withinApps: appsOfSeat(c),
+      limit,
+    }),
     syncsOfSources(ownerOf(c)),
   ]);
-  const sources = listed
-    .filter(({ appId }) => isReadableBySeat(c, appId))
-    .map((source) => ({ ...source, sync: syncs.get(source.id) ?? null }));
+  const sources = listed.map((source) => ({ ...source, sync: syncs.get(source.id) ?? null }));
   return ok(c, { sources });
 };
 

@@ -133,6 +133,12 @@ test('a search finds what is too old for the list', async () => {
   await add('newer', 'Surfers get up at six');
   const { facts: newest } = await call('GET', '/facts?limit=1');
   expect(newest).toMatchObject([{ key: 'newer' }]);
+  await client
+    .from('cofounder_memory_facts')
+    .insert({ owner_email: ownerEmail, app_id: '2', key: 'of_another_app', value: 'New' });
+  caller.seat = ['1'];
+  expect((await call('GET', '/facts?limit=1')).facts).toMatchObject([{ key: 'newer' }]);
+  caller.seat = null;
   const { facts: found } = await call('GET', '/facts?limit=1&search=prices');
   expect(found).toMatchObject([{ key: 'old_price' }]);
   const { episodes } = await call('GET', '/episodes?search=prices');

@@ -12,7 +12,6 @@ import type { Handler } from '#server/api/area.ts';
 import {
   appsOfSeat,
   isAppOfSeat,
-  isReadableBySeat,
   limitOf,
   ownerOf,
   profileText,
@@ -50,10 +49,12 @@ export const listMemoryFacts: Handler<typeof memoryRoutes.listMemoryFacts> = asy
         .eq('owner_email', owner)
         .order('updated_at', { ascending: false });
   const facts = listed.overrideTypes<StoredFact>();
+  const seat = appsOfSeat(c);
+  if (seat) facts.or(ofAppOrGlobal(...seat));
   if (appId) facts.or(ofAppOrGlobal(appId));
   if (given.includeSuperseded !== 'true') facts.eq('status', 'active');
   const { data } = await facts.limit(limitOf(given.limit, LISTED, MAX_LISTED));
-  return ok(c, { facts: data.filter((fact) => isReadableBySeat(c, fact.app_id)) });
+  return ok(c, { facts: data });
 };
 
 export const listMemoryEpisodes: Handler<typeof memoryRoutes.listMemoryEpisodes> = async (
@@ -152,14 +153,16 @@ export const triggerReflection: Handler<typeof memoryRoutes.triggerReflection> =
 };
 
 export const listReflections: Handler<typeof memoryRoutes.listReflections> = async (c, given) => {
-  const { data } = await supabase
+  const passes = supabase
     .from('cofounder_memory_reflections')
     .select('*')
-    .eq('owner_email', ownerOf(c))
+    .eq('owner_email', ownerOf(c));
+  const seat = appsOfSeat(c);
+  const { data } = await (seat ? passes.or(ofAppOrGlobal(...seat)) : passes)
     .order('created_at', { ascending: false })
     .limit(limitOf(given.limit, LISTED_REFLECTIONS, MAX_LISTED_REFLECTIONS))
     .overrideTypes<StoredReflection>();
-  return ok(c, { reflections: data.filter((pass) => isReadableBySeat(c, pass.app_id)) });
+  return ok(c, { reflections: data });
 };
 
 export const listMemoryLinks: Handler<typeof memoryRoutes.listMemoryLinks> = async (c) =>

@@ -3,7 +3,7 @@
 import type { missionRoutes } from '#common/api/missions.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
-import { MISSION_STATUSES, type Mission } from '#common/missions.ts';
+import { MISSION_STATUSES, type Mission, OPEN_MISSION_STATUSES } from '#common/missions.ts';
 import {
   planLocalizationMission,
   sanitizeTargetLocales,
@@ -21,17 +21,31 @@ import * as store from '../agents/missions.ts';
 
 const MISSIONS = 50;
 const MAX_MISSIONS = 200;
+const MAX_OPEN = 1000;
 
 export const listMissions: Handler<typeof missionRoutes.listMissions> = async (
   c,
   { appId, status, limit },
 ) => {
-  const missions = await store.listMissions(ownerOf(c), {
-    appId: trimmedText(appId),
-    withinApps: appsOfSeat(c),
-    statuses: MISSION_STATUSES.filter((known) => known === status),
-    limit: limitOf(limit, MISSIONS, MAX_MISSIONS),
-  });
+  const asked = { appId: trimmedText(appId), withinApps: appsOfSeat(c) };
+  const statuses = MISSION_STATUSES.filter((known) => known === status);
+  const [open, newest] = await Promise.all([
+    // Each app has one at most; behind newer ones of others it would wait for ever.
+    statuses.length > 0
+      ? []
+      : store.listMissions(ownerOf(c), {
+          ...asked,
+          statuses: OPEN_MISSION_STATUSES,
+          limit: MAX_OPEN,
+        }),
+    store.listMissions(ownerOf(c), {
+      ...asked,
+      statuses,
+      limit: limitOf(limit, MISSIONS, MAX_MISSIONS),
+    }),
+  ]);
+  const all = new Map([...newest, ...open].map((mission) => [mission.id, mission]));
+  const missions = [...all.values()];
   return ok(c, { count: missions.length, missions });
 };
 

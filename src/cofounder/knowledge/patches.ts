@@ -212,8 +212,15 @@ export async function listPatches(
   {
     status,
     appId,
+    withinApps,
     limit = 50,
-  }: { status?: PatchStatus | 'open'; appId?: string | null; limit?: number },
+  }: {
+    status?: PatchStatus | 'open';
+    appId?: string | null;
+    /** All of them when null. */
+    withinApps?: readonly string[] | null;
+    limit?: number;
+  },
 ): Promise<KnowledgePatch[]> {
   const listed = patches()
     .select(COLUMNS)
@@ -221,6 +228,7 @@ export async function listPatches(
     .overrideTypes<KnowledgePatch>();
   if (status) listed.in('status', status === 'open' ? OPEN_PATCHES : [status]);
   if (appId) listed.or(ofAppOrGlobal(appId));
+  if (withinApps) listed.or(ofAppOrGlobal(...withinApps));
   const { data } = await listed.order('created_at', { ascending: false }).limit(limit);
   return data;
 }

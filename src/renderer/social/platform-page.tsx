@@ -21,13 +21,14 @@ import { useSocialTrail } from './navigation/trail.ts';
 import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
 import { PostDetailDialog } from './post-detail.tsx';
 
-const SHOWN = 12;
+/** Of all platforms together. */
+const READ = 100;
 
 /** An account that is connected anew doesn't send what failed before. */
 function UnsentPosts({ platform }: { platform: string }) {
   const [opened, setOpened] = useState<SocialPost | null>(null);
-  const failed = useSocialPosts({ status: 'failed', limit: SHOWN });
-  const partlyFailed = useSocialPosts({ status: 'partial_failure', limit: SHOWN });
+  const failed = useSocialPosts({ status: 'failed', limit: READ });
+  const partlyFailed = useSocialPosts({ status: 'partial_failure', limit: READ });
   const posts = [failed, partlyFailed]
     .flatMap(({ data }) => data?.data ?? [])
     .filter(({ social_media_platform_posts: destinations }) =>

@@ -4,7 +4,7 @@ export function quotedValue(value: string): string {
   return `"${value.replace(/["\\]/g, '\\$&')}"`;
 }
 
-/** Rows of the app, and those of no app, which hold for all. */
-export function ofAppOrGlobal(appId: string): string {
-  return `app_id.is.null,app_id.eq.${quotedValue(appId)}`;
+/** Rows of these apps, and those of no app, which hold for all. */
+export function ofAppOrGlobal(...appIds: readonly string[]): string {
+  return ['app_id.is.null', ...appIds.map((id) => `app_id.eq.${quotedValue(id)}`)].join();
 }

@@ -33,13 +33,23 @@ const sources = () => supabase.from('cofounder_knowledge_sources');
 /** Newest first, without their texts. */
 export async function listSources(
   ownerEmail: string,
-  { appId, limit = 100 }: { appId?: string | null; limit?: number } = {},
+  {
+    appId,
+    withinApps,
+    limit = 100,
+  }: {
+    appId?: string | null;
+    /** All of them when null. */
+    withinApps?: readonly string[] | null;
+    limit?: number;
+  } = {},
 ): Promise<KnowledgeSource[]> {
   const listed = sources()
     .select(SUMMARY_COLUMNS)
     .eq('owner_email', ownerEmail)
     .overrideTypes<Omit<KnowledgeSource, 'rawContent'>>();
   if (appId) listed.or(ofAppOrGlobal(appId));
+  if (withinApps) listed.or(ofAppOrGlobal(...withinApps));
   const { data } = await listed.order('created_at', { ascending: false }).limit(limit);
   return data.map((source) => ({ ...source, rawContent: '' }));
 }

@@ -47,7 +47,7 @@ export function chatRows(db: DatabaseSync) {
     getLocalChatThread,
     touchLocalChatThread,
 
-    listLocalChatThreads: () => selectThreads('ORDER BY updated_at DESC, rowid DESC LIMIT 100'),
+    listLocalChatThreads: () => selectThreads('ORDER BY updated_at DESC, rowid DESC'),
 
     createLocalChatThread(thread: {
       title: string;

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import type { LocalChatThread } from '#bridge/local-chat.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { LOCAL_CHAT_THREADS_KEY, useLocalChatThreads } from '#renderer/local-chat/chats.ts';
@@ -8,7 +9,7 @@ import { cx } from '#renderer/ui/cx.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import type { Shell } from '../shell.ts';
 
-const SHOWN_THREADS = 24;
+const SHOWN_AT_ONCE = 24;
 
 export function localChatThreadLabel({ appContext, model }: LocalChatThread): string {
   return appContext?.appName || model || 'Local chat';
@@ -21,6 +22,7 @@ export function SidebarChats({ shell }: { shell: Shell }) {
   const queryClient = useQueryClient();
   const { data: threads = [] } = useLocalChatThreads();
   const { threadId } = shell.places['local-chat'];
+  const [shown, setShown] = useState(SHOWN_AT_ONCE);
   const select = (id: string | null) => shell.goTo('local-chat', { threadId: id });
 
   async function remove(id: string) {
@@ -42,7 +44,7 @@ export function SidebarChats({ shell }: { shell: Shell }) {
           <span className="text-label">New chat</span>
         </button>
       </li>
-      {threads.slice(0, SHOWN_THREADS).map((thread) => (
+      {threads.slice(0, shown).map((thread) => (
         <li key={thread.id} className="group relative">
           <button
             type="button"
@@ -68,6 +70,17 @@ export function SidebarChats({ shell }: { shell: Shell }) {
           </Button>
         </li>
       ))}
+      {threads.length > shown && (
+        <li>
+          <button
+            type="button"
+            onClick={() => setShown(shown + SHOWN_AT_ONCE)}
+            className={SIDEBAR_ROW}
+          >
+            <span className="text-label text-muted">Older chats</span>
+          </button>
+        </li>
+      )}
     </ul>
   );
 }

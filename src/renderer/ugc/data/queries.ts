@@ -7,6 +7,7 @@ import {
   keepPreviousData,
   type Query,
   type UseQueryOptions,
+  useInfiniteQuery,
   useQuery,
 } from '@tanstack/react-query';
 import {
@@ -186,15 +187,22 @@ export const toAsset = (row: PublicAsset): SocialMediaAsset => ({
   name: row.name,
 });
 
+/** All files, a page more whenever somebody has come to the end. */
 export const useLocalLibrary = (enabled: boolean) =>
-  useAnswer({
+  useInfiniteQuery({
     queryKey: ugcLocalKeys.library,
-    queryFn: async () =>
-      (await ugcFetch(mediaLibraryRoutes.listAssets, { limit: LIBRARY_PAGE })).map(toAsset),
+    queryFn: async ({ pageParam: page }) => {
+      const wanted = { page, limit: LIBRARY_PAGE };
+      return { data: (await ugcFetch(mediaLibraryRoutes.listAssets, wanted)).map(toAsset) };
+    },
+    initialPageParam: 1,
+    getNextPageParam: ({ data }, pages) =>
+      data.length === LIBRARY_PAGE ? pages.length + 1 : undefined,
+    retry: false,
     enabled,
     // What a run has made is in it at once.
     staleTime: 0,
   });
 
-/** Of either library, a picker shows so many files. */
+/** So many files are asked for at a time. */
 export const LIBRARY_PAGE = 48;

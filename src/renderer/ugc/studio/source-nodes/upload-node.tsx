@@ -6,7 +6,7 @@ import {
   assetDisplayUrl,
   uploadSocialMedia,
   useLibraryChanged,
-  useSocialMediaLibrary,
+  useWholeMediaLibrary,
 } from '#renderer/social/api/media.ts';
 import { SocialMediaLibraryDialog } from '#renderer/social/media-picker.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -15,7 +15,7 @@ import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { ugcLocalKeys } from '../../data/keys.ts';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { uploadLocalMedia } from '../../data/mutations.ts';
-import { LIBRARY_PAGE, useLocalLibrary } from '../../data/queries.ts';
+import { useLocalLibrary } from '../../data/queries.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
 import { MediaFrame, MediaImage, MediaPlaceholder, MediaVideo } from '../node-shell/media.tsx';
 import { type NodeCardProps, StudioNodeShell } from '../node-shell/shell.tsx';
@@ -108,9 +108,9 @@ function LibraryDialog({
 }: LibraryDialogProps) {
   const isLocal = useIsLocalUgc();
   const local = useLocalLibrary(isOpen && isLocal);
-  const cloud = useSocialMediaLibrary({ limit: LIBRARY_PAGE, enabled: isOpen && !isLocal });
-  const assets = (isLocal ? local.data : cloud.data?.data) ?? [];
+  const cloud = useWholeMediaLibrary(isOpen && !isLocal);
   const library = isLocal ? local : cloud;
+  const assets = (isLocal ? local : cloud).data?.pages.flatMap(({ data }) => data) ?? [];
   const pick = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
     // The same file can be chosen again.
@@ -129,6 +129,7 @@ function LibraryDialog({
       failure={library.error && <LoadFailure query={library} what="the library" className="py-3" />}
       uploading={isUploading}
       onToggle={onTake}
+      onEndReached={library.hasNextPage ? () => void library.fetchNextPage() : undefined}
       onFileChange={pick}
     />
   );
