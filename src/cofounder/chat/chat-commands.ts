@@ -109,8 +109,8 @@ async function decide({ route, question, seen: turn }: ChatCommand): Promise<Com
   if (shown.length > 0) return askWhich(shown, verdict);
   if (hasShown && verdict === 'approve') {
     const { ownerEmail, appIds } = route;
-    const ofAllApps = await loadWaiting({ ownerEmail, appIds }, verdict);
-    if (ofAllApps.some(({ id }) => turn.shown.includes(id))) return null;
+    const ofOtherApps = await loadWaiting({ ownerEmail, appIds }, verdict, turn.shown);
+    if (ofOtherApps.length > 0) return null;
     return said('Already handled — nothing from my last message is still waiting.');
   }
   const text = normalizeIntentText(question);

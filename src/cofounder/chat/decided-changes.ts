@@ -88,10 +88,11 @@ export async function loadSeenTurn({
   };
 }
 
-/** The newest first. */
+/** The newest first; with `ids` those of them that still wait. */
 export async function loadWaiting(
   { ownerEmail, appId, appIds }: Reach,
   verdict: Verdict,
+  ids: readonly string[] | null = null,
 ): Promise<WaitingChange[]> {
   const waiting = supabase
     .from('cofounder_actions')
@@ -101,6 +102,7 @@ export async function loadWaiting(
     .order('created_at', { ascending: false })
     .limit(MAX_OPEN)
     .overrideTypes<{ payload: ExternalAction }>();
+  if (ids) waiting.in('id', ids);
   const ofSeat = appIds ? waiting.in('app_id', appIds) : waiting;
   const { data } = await (appId ? ofSeat.eq('app_id', appId) : ofSeat);
   return data;
