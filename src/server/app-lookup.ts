@@ -1,5 +1,6 @@
 /** The owner's apps as the web database registers them: a row for each store build. */
 
+import { allRows } from '#common/all-rows.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import {
   normalizeStoreCountry,
@@ -30,8 +31,6 @@ export type TrackedKeyword = { keyword: string; country: string };
 /** The repository of one app, and the installation that must be used for it. */
 export type GithubAppRepoBinding = { owner: string; repo: string; installationId?: string };
 
-const MAX_TRACKED_KEYWORDS = 5000;
-
 /** Ids of digits are the app's own; any other text is the store's, such as a package name. */
 function appIdFilter(
   appId: string,
@@ -59,13 +58,17 @@ export async function getTrackedKeywordsForApp(
   const web = tryGetWebSupabase();
   if (!web) return [];
   const [column, value] = appIdFilter(appId);
-  const { data } = await web
-    .from('user_tracked_keywords')
-    .select('keyword, country, is_active, user_apps!inner(app_id, store_app_id)')
-    .eq('user_id', userId)
-    .eq(`user_apps.${column}`, value)
-    .limit(MAX_TRACKED_KEYWORDS);
-  return data
+  const rows = await allRows((from, to) =>
+    web
+      .from('user_tracked_keywords')
+      .select('keyword, country, is_active, user_apps!inner(app_id, store_app_id)')
+      .eq('user_id', userId)
+      .eq(`user_apps.${column}`, value)
+      .order('created_at')
+      .order('id')
+      .range(from, to),
+  );
+  return rows
     .filter((row) => row.is_active !== false && row.keyword)
     .map((row) => ({
       keyword: row.keyword,

@@ -1,5 +1,6 @@
 /** What customers wrote of a product, in both stores, as the owner's accounts give it. */
 
+import { allRows } from '#common/all-rows.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { meanOf } from '#common/figures.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
@@ -219,26 +220,36 @@ export async function countStoreReviews(
   const notes: string[] = [];
   if (appleId) {
     notes.push(...(await bringNewReviews({ ownerEmail, userId, appleId })));
-    const { data } = await supabase
-      .from('asc_reviews')
-      .select('rating, response_id')
-      .eq('user_id', userId)
-      .eq('app_apple_id', appleId)
-      .gte('review_created_at', from);
-    const reviews = data.map((row) => ({ rating: row.rating, answered: row.response_id !== null }));
+    const rows = await allRows((first, last) =>
+      supabase
+        .from('asc_reviews')
+        .select('rating, response_id')
+        .eq('user_id', userId)
+        .eq('app_apple_id', appleId)
+        .gte('review_created_at', from)
+        .order('review_created_at')
+        .order('id')
+        .range(first, last),
+    );
+    const reviews = rows.map((row) => ({ rating: row.rating, answered: row.response_id !== null }));
     found.push({ store: 'App Store', ...summaryOf(reviews) });
   }
   if (packageName) {
     if (await hasGooglePlayCredentials(ownerEmail)) {
       notes.push('Google Play counts the reviews of its monthly reports, as of the last sync.');
     } else notes.push("Google Play isn't connected, so its newest reviews are unknown.");
-    const { data } = await supabase
-      .from('google_play_reviews')
-      .select('star_rating, developer_reply_text')
-      .eq('owner_email', ownerEmail)
-      .eq('package_name', packageName)
-      .gte('review_last_modified_at', from);
-    const reviews = data.map((row) => ({
+    const rows = await allRows((first, last) =>
+      supabase
+        .from('google_play_reviews')
+        .select('star_rating, developer_reply_text')
+        .eq('owner_email', ownerEmail)
+        .eq('package_name', packageName)
+        .gte('review_last_modified_at', from)
+        .order('review_last_modified_at')
+        .order('review_id')
+        .range(first, last),
+    );
+    const reviews = rows.map((row) => ({
       rating: row.star_rating,
       answered: row.developer_reply_text !== null,
     }));

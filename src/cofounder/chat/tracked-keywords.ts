@@ -1,5 +1,6 @@
 /** The keywords that the owner tracks, as the dashboard lists them, and where the apps stand for them. */
 
+import { allRows } from '#common/all-rows.ts';
 import { listedPlaces } from '#integrations/store-data/followed.ts';
 import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
@@ -14,16 +15,20 @@ export async function listTrackedKeywords(
   appId: string | null,
   appIds?: readonly string[] | null,
 ) {
-  const [apps, { data }] = await Promise.all([
+  const [apps, tracked] = await Promise.all([
     loadAppsOfUser(userId),
-    getWebSupabase()
-      .from('user_tracked_keywords')
-      .select('keyword, country, is_active, created_at, user_app_id')
-      .eq('user_id', userId)
-      .order('created_at', { ascending: false }),
+    allRows((from, to) =>
+      getWebSupabase()
+        .from('user_tracked_keywords')
+        .select('keyword, country, is_active, created_at, user_app_id')
+        .eq('user_id', userId)
+        .order('created_at', { ascending: false })
+        .order('id')
+        .range(from, to),
+    ),
   ]);
   const ofApp = Map.groupBy(
-    data.filter(({ is_active }) => is_active !== false),
+    tracked.filter(({ is_active }) => is_active !== false),
     (row) => row.user_app_id,
   );
   const app = appId === null ? null : findOwnerApp(apps, appId);

@@ -1,5 +1,6 @@
 /** The apps that an owner watches beside an own one, and what has changed in their store pages. */
 
+import { allRows } from '#common/all-rows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { platformLabel, type StorePlatform, toPersistPlatform } from '#common/store-platform.ts';
 import { supabase } from '#renderer/data/session.ts';
@@ -87,7 +88,6 @@ export async function removeCompetitor(userId: string, competitorId: string): Pr
 }
 
 export const TIMELINE_DAYS = 120;
-const MAX_EVENTS = 200;
 
 /** Newest first, of every country. */
 export async function getCompetitorTimeline(
@@ -96,15 +96,17 @@ export async function getCompetitorTimeline(
 ): Promise<CompetitorTimelineEvent[]> {
   const start = new Date();
   start.setDate(start.getDate() - TIMELINE_DAYS);
-  const { data } = await supabase
-    .from('competitor_timeline_events')
-    .select()
-    .eq('user_id', userId)
-    .eq('user_app_id', userAppId)
-    .gte('occurred_at', start.toISOString())
-    .order('occurred_at', { ascending: false })
-    .limit(MAX_EVENTS);
-  return data;
+  return allRows((from, to) =>
+    supabase
+      .from('competitor_timeline_events')
+      .select()
+      .eq('user_id', userId)
+      .eq('user_app_id', userAppId)
+      .gte('occurred_at', start.toISOString())
+      .order('occurred_at', { ascending: false })
+      .order('id')
+      .range(from, to),
+  );
 }
 
 export type FoundApp = {

@@ -28,7 +28,7 @@ export const useAppVersions = (rowId: string) =>
 export const useAppTimeline = (userId: string, rowId: string, country: string) =>
   useQuery({
     queryKey: [...releasesKey(rowId), 'timeline', userId, country],
-    queryFn: () => getAppTimeline(userId, rowId, { country }),
+    queryFn: () => getAppTimeline(userId, rowId, country),
     staleTime: 0,
   });
 
