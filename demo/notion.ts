@@ -204,6 +204,15 @@ export async function startNotion(company: Company): Promise<NotionService> {
       url: `https://www.notion.so/${page.id.replaceAll('-', '')}`,
     });
   });
+  app.patch('/blocks/:id/children', async (c) => {
+    const page = pages.find(({ id }) => id === c.req.param('id'));
+    if (!page) return notShared(c, c.req.param('id'), 'block');
+    const children = asArray(fieldsOf(await c.req.json()).children).map(fieldsOf);
+    const fault = childrenFault(children);
+    if (fault) return refuse(c, 400, 'validation_error', fault);
+    page.children.push(...children);
+    return c.json({ object: 'list', results: children, has_more: false, next_cursor: null });
+  });
   app.get('/pages/:id', (c) => {
     const note = notes.find(({ id }) => id === c.req.param('id'));
     return note ? c.json(noteRecord(note)) : notShared(c, c.req.param('id'), 'page');

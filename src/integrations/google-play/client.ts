@@ -601,6 +601,23 @@ export function searchAccessibleApps(
   });
 }
 
+/** However many the account has. */
+export async function listAccessibleApps(
+  credentials: GooglePlayServiceAccount,
+): Promise<AccessibleApp[]> {
+  const found: AccessibleApp[] = [];
+  let pageToken: string | undefined;
+  do {
+    const page = await searchAccessibleApps(credentials, { pageSize: 1000, pageToken });
+    const { apps = [] } = page;
+    found.push(...apps);
+    // A service in trouble gives the same page again and again.
+    pageToken =
+      apps.length > 0 && page.nextPageToken !== pageToken ? page.nextPageToken : undefined;
+  } while (pageToken);
+  return found;
+}
+
 // The bucket with the report files
 
 type ReportObjectsPage = {

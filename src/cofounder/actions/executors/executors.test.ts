@@ -13,7 +13,7 @@ import { type NotionService, startNotion } from '../../../../demo/notion.ts';
 import { type SlackService, startSlack } from '../../../../demo/slack.ts';
 import { reviewAction } from '../action-review.ts';
 import { refreshLinearTokenIfNeeded } from './linear-token.ts';
-import { listNotionDatabases, markdownToNotionBlocks } from './slack-webhook-notion/notion.ts';
+import { listNotionDatabases } from './slack-webhook-notion/notion.ts';
 import {
   buildApprovalBlocks,
   buildSummaryBlocks,
@@ -265,11 +265,12 @@ test('a page lands in the database that the owner picked', async () => {
   await connect('notion', { token: notion.token }, { databaseId: notion.databases[0]?.id });
   await approve({ ...page, title: 'Monday' });
   expect(notion.pages[1]?.properties).toHaveProperty('Name');
+  await approve({ ...page, title: 'Handbook', bodyMarkdown: 'line\n'.repeat(250) });
+  expect(notion.pages[2]?.children).toHaveLength(250);
   await connect('notion', { token: notion.token }, { databaseId: notion.databases[2]?.id });
   expect(await approve(page)).toMatchObject({
     error: expect.stringMatching(/^Notion: database not found — share it/),
   });
-  expect(markdownToNotionBlocks('line\n'.repeat(150))).toHaveLength(100);
 });
 
 test('the owner’s endpoint hears of events, and a silent one is told apart', async () => {

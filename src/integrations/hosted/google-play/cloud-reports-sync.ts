@@ -8,7 +8,7 @@ import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { refuseOnOwnersMachine } from '#server/store-accounts.ts';
-import { type AccessibleApp, searchAccessibleApps } from '../../google-play/client.ts';
+import { type AccessibleApp, listAccessibleApps } from '../../google-play/client.ts';
 import {
   type GooglePlayCredentials,
   getGooglePlayCredentialsFull,
@@ -86,7 +86,7 @@ export async function syncOneGooglePlayUserAnalytics(
 
 /** The apps that the service account reaches, which are kept for the owner's screens too. */
 async function readPackages(credentials: GooglePlayCredentials): Promise<string[]> {
-  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 100 });
+  const apps = await listAccessibleApps(credentials);
   const now = new Date().toISOString();
   const rows = apps.filter(hasName).map((app) => ({
     owner_email: credentials.ownerEmail,

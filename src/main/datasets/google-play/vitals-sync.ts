@@ -5,10 +5,10 @@ import { counted } from '#common/counted.ts';
 import { addDays, daysBetween, isoDaysAgo } from '#common/days.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
 import {
+  listAccessibleApps,
   normalizeVitalsMetricSet,
   queryVitalsMetricSet,
   resolveVitalsDailyEndDate,
-  searchAccessibleApps,
 } from '#integrations/google-play/client.ts';
 import { readDailyVitals, VITALS_PAGE } from '#integrations/google-play/daily-vitals.ts';
 import {
@@ -84,7 +84,7 @@ function messageOf(packages: number, rows: number, from: string, to: string): st
 }
 
 export async function listPackageNames(credentials: GooglePlayServiceAccount): Promise<string[]> {
-  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 1000 });
+  const apps = await listAccessibleApps(credentials);
   return apps.map((app) => (app.name ?? '').replace(/^apps\//, '')).filter((name) => name !== '');
 }
 

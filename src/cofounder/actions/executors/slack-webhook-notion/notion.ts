@@ -2,7 +2,9 @@
 
 import { marked, type Token } from 'marked';
 import type { NotionDatabase } from '#common/api/integrations.ts';
+import { inChunks } from '#common/chunks.ts';
 import { isoDay } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
@@ -18,6 +20,7 @@ const NOTION_DATABASE_MISSING_ERROR =
   'Notion: no target database — pick one in Launchmate → Integrations → Notion.';
 
 const MAX_TITLE_CHARS = 200;
+/** Of one request. */
 const MAX_BLOCKS = 100;
 /** Of one piece of text, where an emoji counts twice, and the pieces of one line. */
 const MAX_TEXT_CHARS = 1000;
@@ -91,16 +94,30 @@ export async function createNotionPage({
     if (text && types.get(name) === 'rich_text') properties[name] = { rich_text: [plain(text)] };
   }
   if (types.get('Date') === 'date') properties.Date = { date: { start: isoDay(Date.now()) } };
+  const [beginning = [], ...others] = inChunks(markdownToNotionBlocks(bodyMarkdown), MAX_BLOCKS);
   const { id } = await askNotion(token, '/pages', {
     method: 'POST',
     timeoutMs: WRITE_TIMEOUT_MS,
     body: {
       parent: { type: 'data_source_id', data_source_id: source.id },
       properties,
-      children: markdownToNotionBlocks(bodyMarkdown),
+      children: beginning,
     },
   });
-  return { success: true, externalId: String(id) };
+  const page = { success: true, externalId: String(id) } as const;
+  try {
+    for (const children of others) {
+      await askNotion(token, `/blocks/${encodeURIComponent(String(id))}/children`, {
+        method: 'PATCH',
+        timeoutMs: WRITE_TIMEOUT_MS,
+        body: { children },
+      });
+    }
+  } catch (error) {
+    // Another try would make a second page.
+    return { ...page, detail: `The page lacks its end: ${errorMessage(error)}` };
+  }
+  return page;
 }
 
 /** Null for one that isn't there, or isn't shared. Older settings name the database: its first one is meant. */
@@ -128,23 +145,17 @@ const LINE_TYPES = [
   ['* ', 'bulleted_list_item'],
 ] as const;
 
-/** A block each line that isn't blank, as many as one request takes. */
-export function markdownToNotionBlocks(markdown: string): LooseRecord[] {
+/** A block each line that isn't blank. */
+function markdownToNotionBlocks(markdown: string): LooseRecord[] {
   const lines = markdown.split('\n').map((line) => line.trim());
-  return lines
-    .filter(Boolean)
-    .slice(0, MAX_BLOCKS)
-    .map((line) => {
-      const [mark, type] = LINE_TYPES.find(([start]) => line.startsWith(start)) ?? [
-        '',
-        'paragraph',
-      ];
-      return {
-        object: 'block',
-        type,
-        [type]: { rich_text: parseRichText(line.slice(mark.length)) },
-      };
-    });
+  return lines.filter(Boolean).map((line) => {
+    const [mark, type] = LINE_TYPES.find(([start]) => line.startsWith(start)) ?? ['', 'paragraph'];
+    return {
+      object: 'block',
+      type,
+      [type]: { rich_text: parseRichText(line.slice(mark.length)) },
+    };
+  });
 }
 
 type Style = { bold?: true; italic?: true; strikethrough?: true; code?: true };
