@@ -271,7 +271,7 @@ function addFigures(row: AdDay, { impressions, taps, installs, spend }: AdDay): 
 
 async function fillRevenueCat(company: Company): Promise<void> {
   const { rememberAppBundles } = await import('../src/main/datasets/revenuecat/attribution.ts');
-  const { writeSnapshots } = await import('../src/main/datasets/revenuecat/sync.ts');
+  const { writeSnapshot } = await import('../src/main/datasets/revenuecat/sync.ts');
   const { revenueCatDb } = await import('../src/main/datasets/revenuecat/tables.ts');
   const bundles = company.apps.map(({ appleId, bundleId }) => [appleId, bundleId] as const);
   rememberAppBundles(new Map(bundles));
@@ -321,16 +321,14 @@ async function fillRevenueCat(company: Company): Promise<void> {
       attribution: { rows: [...attributed, ...totals], bundleIds: [app.bundleId] },
       customers: [],
       transactions: [],
-      failedCustomers: [],
+      unread: new Map(),
+      failedCustomers: 0,
     };
   });
-  writeSnapshots(revenueCatDb(), {
-    days: { from: company.firstDay, to: company.lastDay },
-    snapshots,
-    keyResults: [],
-    assignedProjectIds: new Set(snapshots.map(({ project }) => project.id)),
-    syncedAt: new Date().toISOString(),
-  });
+  const window = { from: company.firstDay, to: company.lastDay };
+  for (const snapshot of snapshots) {
+    writeSnapshot(revenueCatDb(), window, snapshot, new Date().toISOString());
+  }
 }
 
 // Google Play

@@ -47,6 +47,7 @@ async function run(end: () => void): Promise<void> {
     company,
     paceMs: 30,
     hasLimits: true,
+    ...(isLarge && { customersPerProject: 500 }),
     hasNoKeys: isEmpty || !isHosted,
   });
   const hosted = isHosted

@@ -23,8 +23,8 @@ import {
   type RevenueCatTransaction,
   readCustomerTransactions,
 } from '#integrations/revenuecat/transactions.ts';
-import { countProgress } from '#main/datasets/progress.ts';
 import { adsCurrency, type ProjectAttribution, readAttribution } from './attribution.ts';
+import { customersInTurn, NEVER } from './customers-in-turn.ts';
 import type { RevenueCatProject } from './keys.ts';
 
 const MAX_CUSTOMER_PAGES = 5;
@@ -50,8 +50,10 @@ export type ProjectSnapshot = {
   attribution: ProjectAttribution | null;
   customers: LooseRecord[];
   transactions: RevenueCatTransaction[];
-  /** Their transactions could not be read. */
-  failedCustomers: string[];
+  /** Whose transactions stay as they are stored, with when those were read. */
+  unread: ReadonlyMap<string, string>;
+  /** How many of them could not be read. */
+  failedCustomers: number;
 };
 
 /** The segment that holds a project's revenue as a whole. */
@@ -152,9 +154,10 @@ export async function fetchProjectSnapshot(
     'transactions',
     about,
     () => transactionsOf(apiKey, project, customers, call),
-    ({ transactions, failedCustomers }) => ({
+    ({ transactions, unread, failedCustomers }) => ({
       transactions: transactions.length,
-      failedCustomers: failedCustomers.length,
+      unread: unread.size,
+      failedCustomers,
     }),
   );
   return {
@@ -193,20 +196,18 @@ async function transactionsOf(
   project: RevenueCatProject,
   customers: readonly LooseRecord[],
   call: RevenueCatCall,
-): Promise<Pick<ProjectSnapshot, 'transactions' | 'failedCustomers'>> {
-  const failedCustomers: string[] = [];
-  const customerRead = countProgress(project.name, customers.length, 'customer');
-  const found = await pMap(customers, CUSTOMERS_AT_A_TIME, async ({ id }) => {
-    const customerId = String(id ?? '');
+): Promise<Pick<ProjectSnapshot, 'transactions' | 'unread' | 'failedCustomers'>> {
+  const { due, unread } = customersInTurn(project.id, customers);
+  let failedCustomers = 0;
+  const found = await pMap(due, CUSTOMERS_AT_A_TIME, async (customerId) => {
     try {
       return await readCustomerTransactions(apiKey, { projectId: project.id, customerId }, call);
     } catch {
-      failedCustomers.push(customerId);
+      failedCustomers += 1;
+      unread.set(customerId, NEVER);
       return [];
-    } finally {
-      customerRead();
     }
   });
   const transactions = await withProductNames(apiKey, project.id, found.flat());
-  return { transactions, failedCustomers };
+  return { transactions, unread, failedCustomers };
 }

@@ -102,6 +102,8 @@ test('keywords are attributed, projects as a whole are not', () => {
 
 test('what fails keeps the data of its last good sync, and is named', async () => {
   const before = everything();
+  // Else only some customers would have their turn.
+  getDb().exec("UPDATE revenuecat_customers SET last_synced_at = ''");
   const [first, second, third] = revenueCat.projects;
   revenueCat.fail({ on: `/projects/${second?.id}/charts/mrr`, status: 500, times: 3 });
   revenueCat.fail({ on: `/projects/${first?.id}/charts/revenue/options`, status: 503, times: 3 });
@@ -127,6 +129,36 @@ test('what fails keeps the data of its last good sync, and is named', async () =
   await syncRevenueCat([third?.secretKey ?? ''], log);
   expect(count('revenuecat_projects')).toBe(1);
   expect(count('revenuecat_customers')).toBe(110);
+});
+
+test('purchases are read within what RevenueCat allows, those that may have changed first', async () => {
+  const one = createCompany({ apps: 1, days: 2, countries: 1 });
+  const busy = await startRevenueCat(one, 430);
+  for (const [name, value] of Object.entries(busy.variables)) vi.stubEnv(name, value);
+  const read = async () => {
+    busy.requests.length = 0;
+    await syncRevenueCat([busy.accountKey], log);
+    const asked = busy.requests.flatMap(
+      (path) => /customers\/(.+)\/purchases/.exec(path)?.[1] ?? [],
+    );
+    return new Set(asked);
+  };
+  const first = await read();
+  expect(first.size).toBe(200);
+  const bought = Number(count('revenuecat_transactions'));
+
+  const [changed = ''] = first;
+  getDb().exec(
+    `UPDATE revenuecat_customers SET last_synced_at = '2026-01-01' WHERE last_synced_at = '';
+     UPDATE revenuecat_customers SET last_seen_at = 1 WHERE customer_id = '${changed}'`,
+  );
+  const second = await read();
+  expect(second.has(changed)).toBe(true);
+  expect(second.size).toBeLessThan(40);
+  expect(second.difference(first).size).toBe(25);
+  expect(count('revenuecat_transactions')).toBeGreaterThan(bought);
+  await busy.close();
+  for (const [name, value] of Object.entries(revenueCat.variables)) vi.stubEnv(name, value);
 });
 
 test('what ads earned comes in the currency of the ad account', async () => {

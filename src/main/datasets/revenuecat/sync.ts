@@ -1,6 +1,6 @@
 /**
- * Copies the user's RevenueCat projects into the local store: all that was read is written at once, and
- * what could not be read stays as the last good sync left it.
+ * Copies the user's RevenueCat projects into the local store, each at once when all of it is read. What could
+ * not be read stays as the last good sync left it.
  */
 
 import type { DatabaseSync } from 'node:sqlite';
@@ -8,8 +8,10 @@ import { counted } from '#common/counted.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asText, type LooseRecord, parseNumber } from '#common/loose-values.ts';
+import { pMap } from '#common/p-map.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
+import { countProgress } from '#main/datasets/progress.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 import type { RunSync, SyncResult } from '#main/datasets/syncs.ts';
 import { createLogger } from '#node/logger.ts';
@@ -33,6 +35,9 @@ import {
 import { revenueCatDb } from './tables.ts';
 
 const REVENUE_ATTRIBUTION_DAYS = 365;
+
+/** RevenueCat counts the requests of each by itself. */
+const PROJECTS_AT_ONCE = 4;
 
 const log = createLogger('revenuecat-sync');
 
@@ -65,41 +70,45 @@ export async function syncRevenueCat(
   const assignments = mergeProjectsByKey(keyResults);
   if (assignments.length === 0) throw nothingReached(keys.size, failedKeys);
 
+  const db = revenueCatDb();
+  const syncedAt = new Date().toISOString();
+  writeReached(db, {
+    keyResults,
+    assignedProjectIds: new Set(assignments.map(({ project }) => project.id)),
+    syncedAt,
+  });
   const days = { startDate: isoDaysAgo(REVENUE_ATTRIBUTION_DAYS), endDate: isoDaysAgo(1) };
-  const snapshots: ProjectSnapshot[] = [];
+  const window = { from: days.startDate, to: days.endDate };
   const failedProjects = new SyncErrors();
-  for (const { keyId, project } of assignments) {
+  const projectRead = countProgress('RevenueCat', assignments.length, 'project');
+  let [rows, synced, failedCustomers] = [0, 0, 0];
+  await pMap(assignments, PROJECTS_AT_ONCE, async ({ keyId, project }) => {
     const projectStarted = performance.now();
     try {
-      snapshots.push(await fetchProjectSnapshot(keys.get(keyId) ?? '', project, days, write));
+      const snapshot = await fetchProjectSnapshot(keys.get(keyId) ?? '', project, days, write);
+      // At once: whatever ends the sync, what was read is there.
+      rows += writeSnapshot(db, window, snapshot, syncedAt);
+      synced += 1;
+      failedCustomers += snapshot.failedCustomers;
       write('project done', { projectId: project.id, ms: since(projectStarted) });
     } catch (error) {
       failedProjects.add(project.name, error);
+    } finally {
+      projectRead();
     }
-  }
+  });
   const failures = [
     ...failedKeys.failures((ids) => counted(ids.length, 'key')),
     ...failedProjects.failures((names) => namesOrCount(names, 'project')),
   ];
   const [failure] = failures;
-  if (failure && snapshots.length === 0) return { rows: 0, failures, message: failure.message };
-
-  const rows = await timed(write, 'write', { projects: snapshots.length }, () =>
-    writeSnapshots(revenueCatDb(), {
-      days: { from: days.startDate, to: days.endDate },
-      snapshots,
-      keyResults,
-      assignedProjectIds: new Set(assignments.map(({ project }) => project.id)),
-      syncedAt: new Date().toISOString(),
-    }),
-  );
+  if (failure && synced === 0) return { rows: 0, failures, message: failure.message };
   write('sync done', {
     ms: since(started),
-    projects: snapshots.length,
+    projects: synced,
     failedProjects: failedProjects.failed.size,
     rows,
   });
-  const failedCustomers = snapshots.flatMap((snapshot) => snapshot.failedCustomers).length;
   if (failedCustomers > 0) {
     const message = `The transactions of ${counted(failedCustomers, 'customer')} could not be read.`;
     failures.push({ message, kind: null });
@@ -107,7 +116,7 @@ export async function syncRevenueCat(
   return {
     rows,
     failures,
-    message: `Synced RevenueCat (${counted(snapshots.length, 'project')}, ${counted(rows, 'row')}).`,
+    message: `Synced RevenueCat (${counted(synced, 'project')}, ${counted(rows, 'row')}).`,
   };
 }
 
@@ -125,10 +134,7 @@ function nothingReached(keyCount: number, { failed }: SyncErrors): Error {
 
 // Writing
 
-type SnapshotsToWrite = {
-  /** Those of the attribution. */
-  days: DayWindow;
-  snapshots: readonly ProjectSnapshot[];
+type Reached = {
   keyResults: readonly RevenueCatKeyOutcome[];
   /** Every project that a key reached, also those that could not be read. */
   assignedProjectIds: ReadonlySet<string>;
@@ -143,32 +149,40 @@ const PROJECT_TABLES = [
   'revenuecat_customers',
 ] as const;
 
-/** Returns the number of rows that count as imported: project totals of revenue repeat a chart. */
-export function writeSnapshots(db: DatabaseSync, input: SnapshotsToWrite): number {
-  const { days, snapshots, keyResults, assignedProjectIds, syncedAt } = input;
-  return inTransaction(db, () => {
+/** What each key reaches; once all have answered, projects that none reaches any more go. */
+function writeReached(db: DatabaseSync, { keyResults, assignedProjectIds, syncedAt }: Reached) {
+  inTransaction(db, () => {
     db.exec('DELETE FROM revenuecat_key_projects');
     for (const outcome of keyResults) writeKeyProjects(db, outcome.keyId, outcome, syncedAt);
-
-    const isComplete = keyResults.every(({ error }) => error === undefined);
-    const stored = db.prepare('SELECT project_id FROM revenuecat_projects').all();
-    for (const id of isComplete ? stored.map((row) => String(row.project_id)) : []) {
+    if (keyResults.some(({ error }) => error !== undefined)) return;
+    for (const row of db.prepare('SELECT project_id FROM revenuecat_projects').all()) {
+      const id = String(row.project_id);
       if (assignedProjectIds.has(id)) continue;
       deleteProject(db, id);
       db.prepare('DELETE FROM revenuecat_revenue_daily WHERE project_id = ?').run(id);
       forgetProjectBundles(id);
     }
-    let count = 0;
-    for (const snapshot of snapshots) {
-      const { project, failedCustomers, attribution } = snapshot;
-      deleteProject(db, project.id, failedCustomers);
-      count += writeProject(db, snapshot, syncedAt);
-      if (!attribution) continue;
-      writeAttribution(db, project.id, days, attribution.rows);
-      rememberProjectBundles(new Map([[project.id, attribution.bundleIds]]));
-      count += attribution.rows.length;
-    }
-    return count;
+  });
+}
+
+/**
+ * Returns the number of rows that count as imported: project totals of revenue repeat a chart. The days are
+ * those of the attribution.
+ */
+export function writeSnapshot(
+  db: DatabaseSync,
+  days: DayWindow,
+  snapshot: ProjectSnapshot,
+  syncedAt: string,
+): number {
+  const { project, unread, attribution } = snapshot;
+  return inTransaction(db, () => {
+    deleteProject(db, project.id, [...unread.keys()]);
+    const count = writeProject(db, snapshot, syncedAt);
+    if (!attribution) return count;
+    writeAttribution(db, project.id, days, attribution.rows);
+    rememberProjectBundles(new Map([[project.id, attribution.bundleIds]]));
+    return count + attribution.rows.length;
   });
 }
 
@@ -190,13 +204,37 @@ function deleteProject(
 }
 
 function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: string): number {
-  const { project, metrics, chartPoints, customers, transactions } = snapshot;
+  const { project, metrics, chartPoints, customers, transactions, unread } = snapshot;
   const shared = { project_id: project.id, last_synced_at: syncedAt };
   const insert = (table: string, rows: Record<string, string | number | null>[]) => {
     const [first] = rows;
     if (first) replaceRows(db, table, Object.keys(first), rows);
     return rows.length;
   };
+  insert(
+    'revenuecat_transactions',
+    transactions.map((one) => ({
+      ...shared,
+      transaction_id: one.transactionId,
+      customer_id: one.customerId,
+      kind: one.kind,
+      type: one.type,
+      store: one.store,
+      product_id: one.productId,
+      product_name: one.productName,
+      country: one.country,
+      status: one.status,
+      purchased_at: one.purchasedAt,
+      expires_at: one.expiresAt,
+      revenue: one.revenue,
+      period_revenue: one.periodRevenue,
+      currency: one.currency,
+      environment: one.environment,
+    })),
+  );
+  const bought = db.prepare(
+    'SELECT COUNT(*) AS count FROM revenuecat_transactions WHERE project_id = ?',
+  );
   insert(
     'revenuecat_revenue_daily',
     snapshot.revenueRows.map((row) => ({ ...row, project_id: project.id })),
@@ -233,29 +271,13 @@ function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: str
     ) +
     insert(
       'revenuecat_customers',
-      customers.map((customer) => ({ ...shared, ...customerColumns(customer) })),
+      customers.map((customer) => {
+        const columns = customerColumns(customer);
+        const readAt = unread.get(columns.customer_id) ?? syncedAt;
+        return { ...shared, ...columns, last_synced_at: readAt };
+      }),
     ) +
-    insert(
-      'revenuecat_transactions',
-      transactions.map((one) => ({
-        ...shared,
-        transaction_id: one.transactionId,
-        customer_id: one.customerId,
-        kind: one.kind,
-        type: one.type,
-        store: one.store,
-        product_id: one.productId,
-        product_name: one.productName,
-        country: one.country,
-        status: one.status,
-        purchased_at: one.purchasedAt,
-        expires_at: one.expiresAt,
-        revenue: one.revenue,
-        period_revenue: one.periodRevenue,
-        currency: one.currency,
-        environment: one.environment,
-      })),
-    )
+    Number(bought.get(project.id)?.count)
   );
 }
 
