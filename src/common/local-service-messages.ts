@@ -26,6 +26,8 @@ export type ToLocalService =
       /** Known to the application alone: without it a sign-in yields no session. */
       clientKey: string;
     }
+  /** With it comes the connection of somebody who called before the service was there. */
+  | { type: 'caller' }
   /** Comes when the keychain has answered: it may ask the user first. */
   | { type: 'secret'; secret: string }
   | AnswerMessage

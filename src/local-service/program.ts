@@ -1,5 +1,6 @@
 /** The local service's process: starts when the main process says where, and ends with it. */
 
+import { Server, Socket } from 'node:net';
 import type {
   FromLocalService,
   LocalServiceQuestions,
@@ -34,10 +35,12 @@ async function end(): Promise<never> {
   process.exit();
 }
 
-listenToParent<ToLocalService>((message, door) => {
+listenToParent<ToLocalService>((message, handle) => {
   if (message.type === 'secret') secret.resolve(message.secret);
-  else if (message.type === 'start' && door) {
-    const opened = startLocalService({ ...message, door, secret: secret.promise });
+  // A caller may have gone meanwhile.
+  else if (message.type === 'caller' && handle instanceof Socket) service?.answer(handle);
+  else if (message.type === 'start' && handle instanceof Server) {
+    const opened = startLocalService({ ...message, door: handle, secret: secret.promise });
     service = opened;
     setTimeout(async () => {
       const { startOwnWork } = await import('./own-work.ts');

@@ -4,7 +4,7 @@
  * for the database.
  */
 
-import type { AddressInfo, Server } from 'node:net';
+import type { AddressInfo, Server, Socket } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
@@ -38,6 +38,8 @@ export type LocalService = LocalServiceQuestions & {
   address: string;
   /** Once it is open, for whoever may go past the accounts. */
   database: () => Promise<LocalDb>;
+  /** Takes over a connection that nobody has read from yet. */
+  answer: (caller: Socket) => void;
   close: () => Promise<void>;
 };
 
@@ -128,6 +130,10 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
       await data();
       const { readAdAccounts } = await import('./connect/ad-accounts.ts');
       return readAdAccounts(of);
+    },
+    answer: (caller) => {
+      server.emit('connection', caller);
+      caller.resume();
     },
     close: async () => {
       server.close();

@@ -8,7 +8,8 @@ import { readPrivateFile, writePrivateFile } from './private-files.ts';
 /** Listens on the port that the file holds, or on a free one when something else has it now. */
 export async function listenOnKeptPort(file: string): Promise<{ server: Server; port: number }> {
   const kept = Number(parseRecord(readPrivateFile(file) ?? '')?.port ?? 0);
-  const server = createServer();
+  // Whoever calls before somebody answers there can be handed on.
+  const server = createServer({ pauseOnConnect: true });
   try {
     await listen(server, kept);
   } catch {

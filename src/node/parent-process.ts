@@ -1,6 +1,6 @@
 /** The child's side of structured messages between the main process and its workers. */
 
-import type { Server } from 'node:net';
+import type { Server, Socket } from 'node:net';
 import { Worker } from 'node:worker_threads';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { questionsOver } from './process-questions.ts';
@@ -10,10 +10,12 @@ import { questionsOver } from './process-questions.ts';
  * `onOrphaned` and ends.
  */
 export function listenToParent<Message>(
-  receive: (message: Message, server?: Server) => void,
+  receive: (message: Message, handle?: Server | Socket) => void,
   onOrphaned: () => unknown = () => undefined,
 ): void {
-  process.on('message', (message, server) => receive(message as Message, server as Server));
+  process.on('message', (message, handle) =>
+    receive(message as Message, handle as Server | Socket),
+  );
   process.on('disconnect', async () => {
     try {
       await onOrphaned();

@@ -1,7 +1,7 @@
 /** Workers of the main process: Node.js programs that exchange structured messages with it. */
 
 import { fork } from 'node:child_process';
-import type { Server } from 'node:net';
+import { Server, type Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Logger } from '#node/logger.ts';
 
@@ -17,8 +17,8 @@ type ChildOptions = {
 
 export type Child<ToChild extends object, FromChild> = {
   pid: number | undefined;
-  /** A listening server goes over to the worker along with the message. */
-  send: (message: ToChild, server?: Server) => void;
+  /** A listening server, or a connection, goes over to the worker along with the message. */
+  send: (message: ToChild, handle?: Server | Socket) => void;
   onMessage: (listener: (message: FromChild) => void) => void;
   /** Settles with the exit code, or null when a signal or a failed start ended the worker. */
   ended: Promise<number | null>;
@@ -70,10 +70,10 @@ export function startChild<ToChild extends object, FromChild>({
   });
   return {
     pid: child.pid,
-    send: (message, server) => {
-      const sent = () => server?.close();
+    send: (message, handle) => {
+      const sent = () => handle instanceof Server && handle.close();
       // One that has just ended takes nothing any more; its end is told by `ended`.
-      if (child.connected) child.send(message, server, sent);
+      if (child.connected) child.send(message, handle, sent);
       else sent();
     },
     onMessage: (listener) => {

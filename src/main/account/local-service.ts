@@ -1,6 +1,7 @@
 /** Brings the hosted service along when none is configured: a process beside this one. */
 
 import { randomBytes } from 'node:crypto';
+import type { Server } from 'node:net';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { HostedService } from '#bridge/hosted-service.ts';
@@ -35,9 +36,14 @@ type LocalHostedService = LocalServiceQuestions & {
   stop: () => Promise<void>;
 };
 
+type Options = Pick<StartLocalService, 'origins' | 'callbackUrl'> & {
+  /** Keeps the process, which is busy when it starts, from holding up something else. */
+  after?: Promise<unknown>;
+};
+
 /** Its address answers at once: calls wait there until the service has loaded. */
 export async function startLocalServiceProcess(
-  options: Pick<StartLocalService, 'origins' | 'callbackUrl'>,
+  { after = Promise.resolve(), ...options }: Options,
   answers: MainProcessQuestions,
 ): Promise<LocalHostedService> {
   const start: StartLocalService = {
@@ -46,17 +52,33 @@ export async function startLocalServiceProcess(
     ...options,
   };
   let isStopping = false;
-  let { child, ask, address } = await launch(start, answers);
+  let service: ReturnType<typeof launch> | null = null;
+
+  const listen = async () => {
+    const door = await listenOnKeptPort(path.join(start.folder, 'settings.json'));
+    // Whoever calls before the process has taken the door over.
+    door.server.on('connection', async (caller) => {
+      await started;
+      service?.child.send({ type: 'caller' }, caller);
+    });
+    return door;
+  };
+  const { server, port } = await listen();
+  const address = `http://127.0.0.1:${port}`;
+  const started = after.then(() => {
+    if (!isStopping) service = launch(start, server, answers);
+  });
 
   const keepRunning = async () => {
+    await started;
     while (!isStopping) {
-      await child.ended;
+      await service?.child.ended;
       if (isStopping) return;
       log.warn('the local service ended; starting it again');
       await wait(RESTART_MS);
       if (isStopping) return;
       try {
-        ({ child, ask, address } = await launch(start, answers));
+        service = launch(start, (await listen()).server, answers);
       } catch (error) {
         log.error('the local service could not be started again', error);
       }
@@ -74,30 +96,30 @@ export async function startLocalServiceProcess(
       callbackUrl: options.callbackUrl,
       isLocal: true,
     },
-    adAccounts: (of) => {
-      const gone = child.ended.then(() => {
+    adAccounts: async (of) => {
+      await started;
+      if (!service) throw new Error('The application is quitting.');
+      const gone = service.child.ended.then(() => {
         throw new Error('The local service ended. Try again in a moment.');
       });
-      return Promise.race([ask('adAccounts', of), gone]);
+      return Promise.race([service.ask('adAccounts', of), gone]);
     },
     stop: async () => {
       isStopping = true;
-      await child.stop();
+      await service?.child.stop();
     },
   };
 }
 
-async function launch(start: StartLocalService, answers: MainProcessQuestions) {
-  const { server, port } = await listenOnKeptPort(path.join(start.folder, 'settings.json'));
+function launch(start: StartLocalService, door: Server, answers: MainProcessQuestions) {
   const child: ServiceProcess = startChild({ program: PROGRAM, folder: process.cwd(), log });
   child.onMessage((message) => {
     if (message.type === 'notice') addNotice(message.sentence);
   });
   answerQuestions(child, answers);
-  child.send({ type: 'start', ...start }, server);
+  child.send({ type: 'start', ...start }, door);
   sendSecret(child);
-  const ask = questionsOver<LocalServiceQuestions>(child);
-  return { child, ask, address: `http://127.0.0.1:${port}` };
+  return { child, ask: questionsOver<LocalServiceQuestions>(child) };
 }
 
 async function sendSecret(child: ServiceProcess): Promise<void> {

@@ -4,6 +4,7 @@
  */
 
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { userDataFolder } from '#node/folders.ts';
@@ -29,10 +30,15 @@ export type Shell = {
   mainWindow: MainWindow;
   /** Settles once a page has drawn its first view. */
   pageLoaded: Promise<void>;
+  /** The same for the shell's own window: what is busy when it starts lets it go first. */
+  windowDrawn: Promise<unknown>;
   quit: Quit;
   /** As the user's own programs know it, without what the application's own files add. */
   userEnvironment: NodeJS.ProcessEnv;
 };
+
+/** Work that nobody watches must go on without a window. */
+const WINDOW_MS = 5000;
 
 type StartOptions = {
   /** Where the pages come from; the built ones unless said otherwise. */
@@ -89,6 +95,9 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
     mainWindow.show();
     return windows.areDrawn ? 'Orvanta Desktop is running already.' : addressLine(server);
   });
+  const windowDrawn = windows.areDrawn
+    ? Promise.race([pageLoaded.promise, wait(WINDOW_MS)])
+    : Promise.resolve();
   const source = pages ? pages(server) : builtPages();
   // Looked at below, once the services have started.
   source.catch(() => undefined);
@@ -101,6 +110,7 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
       pages: server,
       mainWindow,
       pageLoaded: pageLoaded.promise,
+      windowDrawn,
       quit,
       userEnvironment,
     });

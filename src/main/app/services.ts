@@ -67,7 +67,8 @@ export type RunningServices = {
 };
 
 export async function startServices(shell: Shell): Promise<RunningServices> {
-  const { bridge, desktop, pages, mainWindow, pageLoaded, quit, userEnvironment } = shell;
+  const { bridge, desktop, pages, mainWindow, pageLoaded, windowDrawn, quit, userEnvironment } =
+    shell;
   for (const folder of [userDataFolder(), connectorFolder()]) assertOwnFiles(folder);
   const configured = configuredHostedService(process.env);
   const isHere = (provider: string, capability: string): boolean =>
@@ -100,13 +101,13 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     isHosted: configured !== null,
     source: analytics,
   });
-  // Comes up while the databases open.
   const localService = configured
     ? null
     : startLocalServiceProcess(
         {
           origins: [`http://${PAGE_HOST}`, `http://${pages.access.host}`],
           callbackUrl: signInCallbackUrl(process.env),
+          after: windowDrawn,
         },
         answers,
       );
