@@ -6,7 +6,6 @@ import { providerLabel } from '#common/providers.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { mintGithubInstallationToken, readGithubUser } from '#integrations/github.ts';
 import { requestJson } from '#node/request.ts';
-import { sendFirstEmail } from '../messaging/first-email.ts';
 import { probeTelegramBot } from '../messaging/telegram-bot.ts';
 import { probeCursorApi } from './executors/coding-agents/cursor.ts';
 import { probeHermesGateway } from './executors/coding-agents/hermes.ts';
@@ -31,6 +30,8 @@ const refused = (error: string): ConnectionTest => ({ ok: false, error });
 const TESTS: Readonly<Record<string, (connection: Connection) => Promise<ConnectionTest>>> = {
   async email({ ownerEmail, credentials, config }) {
     const fromAddress = trimmedText(config.fromAddress);
+    // What draws mails takes longer to load than all else here.
+    const { sendFirstEmail } = await import('../messaging/first-email.ts');
     return sendFirstEmail(ownerEmail, { apiKey: String(credentials.apiKey), fromAddress });
   },
 

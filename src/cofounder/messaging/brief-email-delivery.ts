@@ -1,13 +1,11 @@
 /** Sends a briefing to its owner by e-mail, and keeps what came of it with the integration. */
 
-import { createElement } from 'react';
 import { normalizeEmail } from '#common/email.ts';
 import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { EMAIL_BRAND } from '#server/email/brand.ts';
-import { renderEmail } from '#server/email/layout.ts';
 import { type EmailMessage, isSent } from '#server/email/message.ts';
 import { sendEmail } from '#server/email/sending.ts';
 import { optional } from '#server/optional.ts';
@@ -24,8 +22,6 @@ import {
   titleOf,
 } from './brief-email-words.ts';
 import { type BriefReport, kpisFromReport } from './brief-figures.ts';
-import { CofounderBriefEmail } from './classic-brief-email.ts';
-import { renderEditorial } from './editorial-brief-email/render.ts';
 
 type BriefingDelivery = {
   ownerEmail: string;
@@ -102,10 +98,13 @@ export async function buildCofounderBriefEmail(input: BriefEmailInput): Promise<
     repliesReachCofounder: Boolean(inboundAddress),
     unconnected: await optional('what could be connected', [], findUnconnected(toEmail)),
   };
-  const html =
-    layout === 'editorial' && !isClassic
-      ? await renderEditorial({ toEmail, appId: appId || PORTFOLIO }, props)
-      : (await renderEmail(createElement(CofounderBriefEmail, props))).html;
+  const isEditorial = layout === 'editorial' && !isClassic;
+  // What draws mails takes long to load, and briefings come by other ways too.
+  const html = await (isEditorial
+    ? import('./editorial-brief-email/render.ts').then(({ renderEditorial }) =>
+        renderEditorial({ toEmail, appId: appId || PORTFOLIO }, props),
+      )
+    : import('./classic-brief-email.ts').then(({ renderClassic }) => renderClassic(props)));
   const replyTo = inboundAddress
     ? { address: inboundAddress, name: fromName }
     : contactAddress && { address: contactAddress, name: 'Orvanta' };

@@ -11,6 +11,7 @@ import {
   NewsletterInlineLink,
   NewsletterParagraph,
   NewsletterSectionTitle,
+  renderEmail,
   Section,
   Text,
 } from '#server/email/layout.ts';
@@ -56,7 +57,10 @@ const TONE_COLORS = { positive: GOOD, negative: BAD, neutral: muted } as const;
 const base = { margin: 0, fontFamily, fontSize: 14, lineHeight: 1.5, color: text } as const;
 const small = { ...base, fontSize: 12, color: muted } as const;
 
-export function CofounderBriefEmail(props: BriefEmailProps) {
+export const renderClassic = async (props: BriefEmailProps): Promise<string> =>
+  (await renderEmail(h(CofounderBriefEmail, props))).html;
+
+function CofounderBriefEmail(props: BriefEmailProps) {
   const { pendingApprovals, repliesReachCofounder = false } = props;
   const { dashboardUrl = EMAIL_BRAND.cofounderUrl } = props;
   return h(

@@ -4,7 +4,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { LLM_PROVIDER_IDS, type LlmProviderId } from '#common/llm-providers.ts';
 import { createLogger } from '#node/logger.ts';
 import { getRedis } from '#server/redis.ts';
-import { type FailedRun, sendBillingAlert } from './billing-alert.ts';
+import type { FailedRun } from './billing-alert.ts';
 import type { ProviderFailure } from './provider-failures.ts';
 
 const DOWN_KEY_PREFIX = 'orvanta:llm-down:';
@@ -42,7 +42,9 @@ export async function reportPlatformProviderFailure(
     await redis.set(DOWN_KEY_PREFIX + provider, failure.kind, 'EX', DOWN_SECONDS);
     if (failure.kind !== 'billing') return;
     const isFirst = await redis.set(ALERT_KEY_PREFIX + provider, '1', 'EX', ALERT_SECONDS, 'NX');
-    if (isFirst) await sendBillingAlert(provider, failure, run);
+    if (!isFirst) return;
+    const { sendBillingAlert } = await import('./billing-alert.ts');
+    await sendBillingAlert(provider, failure, run);
   } catch (error) {
     log.warn(`reportPlatformProviderFailure failed: ${errorMessage(error)}`);
   }

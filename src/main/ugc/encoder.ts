@@ -52,13 +52,18 @@ const FONT = '@expo-google-fonts/inter/700Bold/Inter_700Bold.ttf';
 
 export async function findBinaries(): Promise<Binaries> {
   const found = candidates('ffmpeg').filter((file) => existsSync(file));
-  const infos = await Promise.all(found.map(ffmpegInfo));
-  const ffmpegPath = found[infos.findIndex(({ ok }) => ok)] ?? found[0] ?? null;
   return {
-    ffmpegPath,
+    ffmpegPath: (await firstThatDraws(found)) ?? found[0] ?? null,
     ffprobePath: candidates('ffprobe').find((file) => existsSync(file)) ?? null,
     fontsDir: path.dirname(createRequire(import.meta.url).resolve(FONT)),
   };
+}
+
+async function firstThatDraws(found: readonly string[]): Promise<string | null> {
+  for (const file of found) {
+    if ((await ffmpegInfo(file)).ok) return file;
+  }
+  return null;
 }
 
 /** Refuses before anything is paid for, with what to install. */
