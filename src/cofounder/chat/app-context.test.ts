@@ -43,6 +43,8 @@ test('a message finds its app, or stays with the one at hand', async () => {
     { app_id: 2, app_name: 'Tidewatch', created_at: '2025-02-01' },
     { app_id: null, app_name: 'Tidewatch', created_at: '2025-03-01' },
     { app_id: 3, app_name: 'Tidewatch', created_at: '2025-04-01' },
+    { app_id: 4, app_name: 'Amber Market', created_at: '2025-05-01' },
+    { app_id: 5, app_name: 'Copper Market', created_at: '2025-06-01' },
   ];
   await client.from('user_apps').insert(rows.map((row) => ({ ...row, user_id: userId })));
   const resolve = async (question: string) => {
@@ -51,13 +53,18 @@ test('a message finds its app, or stays with the one at hand', async () => {
       ['1', 1],
       ['2', 2],
       ['3', 3],
+      ['4', 4],
+      ['5', 5],
     ]);
     return found;
   };
   const first = { appId: '1', appName: 'C++ (Notes) [Pro' };
   expect(await resolve('tidewatch reviews')).toMatchObject({ appId: '2' });
   expect(await resolve('And the notes?')).toEqual({ ...first, matchedFromQuestion: true });
-  expect(await resolve('What now?')).toEqual({ ...first, matchedFromQuestion: false });
+  expect(await resolve('And Copper Market?')).toMatchObject({ appId: '5' });
+  for (const question of ['What now?', 'How is the market in Germany?']) {
+    expect(await resolve(question)).toEqual({ ...first, matchedFromQuestion: false });
+  }
 });
 
 test('the model sees the list as the owner does', () => {

@@ -80,10 +80,13 @@ export async function resolveAppFromQuestion(
   fallbackAppId: string,
 ): Promise<AppResolution> {
   const apps = await listUserAppsForOwner(ownerEmail);
-  const [best] = apps
-    .map((app) => ({ app, score: scoreAppMatch(question, app) }))
-    .sort((one, other) => other.score - one.score);
-  if (best && best.score >= NAMED_SCORE) {
+  const scored = apps.map((app) => ({ app, score: scoreAppMatch(question, app) }));
+  const [best, ...others] = scored.sort((one, other) => other.score - one.score);
+  // "Market" means none of several apps that are called so; a product's two builds have one name.
+  const isClear = others.every(
+    ({ app, score }) => score !== best?.score || app.appName === best.app.appName,
+  );
+  if (best && best.score >= NAMED_SCORE && isClear) {
     const { appId, appName } = best.app;
     return { appId, appName, matchedFromQuestion: true, apps };
   }
