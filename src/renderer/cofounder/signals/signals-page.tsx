@@ -1,6 +1,6 @@
 /** What the co-founder noticed in the apps' figures and hasn't looked into yet. */
 
-import type { Signal, SignalSeverity } from '#common/api/signals.ts';
+import { SIGNAL_SEVERITIES, type Signal, type SignalSeverity } from '#common/api/signals.ts';
 import { AppIcon } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
@@ -44,7 +44,7 @@ export function SignalsPage() {
       >
         {(reply) => (
           <ul aria-label="Signals" className="divide-y divide-border">
-            {reply.signals.map((signal) => (
+            {worstFirst(reply.signals).map((signal) => (
               <SignalEntry
                 key={signal.id}
                 signal={signal}
@@ -60,6 +60,13 @@ export function SignalsPage() {
     </DashboardPageContent>
   );
 }
+
+/** Dozens of apps have dozens of them. Alike ones stay as they are: the newest first. */
+const worstFirst = (signals: readonly Signal[]): Signal[] =>
+  signals.toSorted(
+    (one, other) =>
+      SIGNAL_SEVERITIES.indexOf(other.severity) - SIGNAL_SEVERITIES.indexOf(one.severity),
+  );
 
 const SEVERITIES: Readonly<Record<SignalSeverity, { label: string; tone: StatusTone }>> = {
   critical: { label: 'Critical', tone: 'destructive' },
