@@ -16,6 +16,8 @@ export function SearchInput({ onSearch, ...input }: SearchInputProps) {
       type="search"
       value={typed}
       onChange={(event) => setTyped(event.target.value)}
+      // Whoever goes on to a button means what they have typed.
+      onBlur={() => onSearch(typed.trim())}
       {...input}
     />
   );
