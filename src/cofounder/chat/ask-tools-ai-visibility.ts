@@ -19,6 +19,9 @@ import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
 
+/** Beside the owner's app. */
+const MAX_COMPETITORS = 20;
+
 /** Whether any app of the owner was scanned: else the tools could answer nothing. */
 export const hasAiVisibility = async (ownerEmail: string): Promise<boolean> =>
   (await listCatalog(ownerEmail)).some(({ lastScanAt }) => lastScanAt !== null);
@@ -95,8 +98,11 @@ export function buildAiVisibilityReadTools(
       inputSchema: z.object(ofAssistant),
       execute: ({ model, ...of }) =>
         about(of, async (app) => {
-          const competitors = await listCompetitorBenchmark(app, model);
-          return { country: app.country, count: competitors.length, competitors };
+          const apps = await listCompetitorBenchmark(app, model);
+          const competitors = apps
+            .map((one, place) => ({ rank: place + 1, ...one }))
+            .filter(({ rank, isOwnerApp }) => isOwnerApp || rank <= MAX_COMPETITORS);
+          return { country: app.country, count: apps.length, competitors };
         }),
     }),
     ai_visibility_trend: tool({

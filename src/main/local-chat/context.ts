@@ -2,6 +2,7 @@
 
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
+import { counted } from '#common/counted.ts';
 import { isoDay } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
@@ -337,14 +338,14 @@ function readGooglePlayReviewContext(packageName: string): string | null {
   );
 }
 
-const KEYWORDS_OF_ALL = 20;
 const SHOWN_KEYWORDS = 16;
 
 function readKeywordContext(app: LocalChatAppContext | null): string | null {
-  const rows = app ? keywordRowsOf(app) : keywordRowsOf(null).slice(0, KEYWORDS_OF_ALL);
+  const rows = keywordRowsOf(app);
   if (rows.length === 0) return null;
+  const left = rows.length - SHOWN_KEYWORDS;
   return lines(
-    '## Local keyword tracker',
+    `## Local keyword tracker (${left > 0 ? `${SHOWN_KEYWORDS} of ` : ''}${counted(rows.length, 'keyword')})`,
     `Last refreshed: ${getKeywordRankData().lastRefreshedAt ?? 'unknown'}`,
     ...rows.slice(0, SHOWN_KEYWORDS).map((row) => {
       const rank = `rank ${row.currentRank ?? (row.lastCheckedAt ? 'not ranked' : 'not checked yet')}`;

@@ -34,7 +34,6 @@ import {
 } from './data-model.ts';
 import { appsInAnswers, lastAnswersOf } from './given-answers.ts';
 
-const COMPETITORS = 20;
 const TOP_APPS = 3;
 const EXCERPT_CHARS = 181;
 
@@ -178,16 +177,15 @@ function namedApp(value: unknown): Omit<AiVisibilityApp, 'iconUrl'>[] {
   return name ? [{ name, trackId: asText(record?.trackId), isOwnerApp: false }] : [];
 }
 
-/** The apps that the assistant has named most at its last scan, and the owner's wherever it stands. */
+/** The apps that the assistant has named at its last scan, the most often first: the owner's has its rank among them. */
 export async function listCompetitorBenchmark(
   app: AppInCountry,
   model: AiVisibilityModel,
 ): Promise<AiVisibilityCompetitor[]> {
   const answers = await lastAnswersOf(app, model);
   const apps = appsInAnswers(answers);
-  const shown = apps.filter(({ isOwnerApp }, place) => isOwnerApp || place < COMPETITORS);
-  const icons = await getIconUrlsForTrackIds(shown.map(({ trackId }) => trackId));
-  return shown.map(({ trackId, name, isOwnerApp, places, intents }) => ({
+  const icons = await getIconUrlsForTrackIds(apps.map(({ trackId }) => trackId));
+  return apps.map(({ trackId, name, isOwnerApp, places, intents }) => ({
     trackId: trackId ?? (isOwnerApp ? app.appId : null),
     name,
     iconUrl: trackId ? (icons.get(trackId) ?? null) : null,

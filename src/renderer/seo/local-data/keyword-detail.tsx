@@ -31,7 +31,7 @@ type LocalKeywordDetailProps = {
 export function LocalKeywordDetail(props: LocalKeywordDetailProps) {
   const { project, keywordId, onBack, onBackToProjects } = props;
   const query = useLocalKeywords(project.id);
-  const keyword = query.data?.find(({ id }) => id === keywordId);
+  const keyword = query.data?.keywords.find(({ id }) => id === keywordId);
   const label = keyword?.keyword ?? 'Keyword';
   const setBreadcrumb = useSetBreadcrumb();
   useEffect(() => {

@@ -9,7 +9,7 @@ import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -87,16 +87,29 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
         loading={<Skeleton className="h-80" />}
         failure="Couldn't load the keywords"
       >
-        {(rows) => <KeywordTable keywords={rows} onOpen={onOpenKeyword} />}
+        {(reply) => <KeywordTable {...reply} onOpen={onOpenKeyword} />}
       </QueryView>
     </DashboardPageContent>
   );
 }
 
-type KeywordTableProps = { keywords: readonly SeoKeyword[]; onOpen: (id: string) => void };
+type KeywordTableProps = {
+  keywords: readonly SeoKeyword[];
+  total: number;
+  onOpen: (id: string) => void;
+};
 
-const KeywordTable = ({ keywords, onOpen }: KeywordTableProps) => (
-  <DashboardTablePanel title="Keywords">
+const KeywordTable = ({ keywords, total, onOpen }: KeywordTableProps) => (
+  <DashboardTablePanel
+    title="Keywords"
+    footer={
+      total > keywords.length && (
+        <PageMeta>
+          The best {formatNumber(keywords.length)} of {formatNumber(total)}.
+        </PageMeta>
+      )
+    }
+  >
     <DataTable
       columns={[
         {

@@ -21,7 +21,7 @@ export const useLocalKeywords = (project: string) =>
   useApiQuery(
     onThisMachine(keywords.listKeywords),
     { project, limit: MOST_KEYWORDS },
-    { staleTime: MINUTE_MS / 3, select: (reply) => reply.keywords },
+    { staleTime: MINUTE_MS / 3 },
   );
 
 export const useLocalVisibility = (id: string) =>
