@@ -102,6 +102,7 @@ export function buildAnalyticsReadTools(ctx: Pick<AskToolContext, 'ownerEmail' |
           }).then(({ rows = [] }) => ({
             dimension,
             range: input.range,
+            count: rows.length,
             rows: rows.slice(0, MAX_ROWS),
           })),
         ),

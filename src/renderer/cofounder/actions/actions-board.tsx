@@ -123,7 +123,12 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
                   key={column.id}
                   column={column}
                   count={cards.length}
-                  older={column.id === 'proposed' ? board.olderProposals : 0}
+                  older={board.olderIn(column.id)}
+                  whereOlder={
+                    column.id === 'proposed'
+                      ? 'follow as you decide these.'
+                      : 'stand under Decisions.'
+                  }
                   control={
                     column.id === 'proposed' &&
                     waiting.length > 1 && (

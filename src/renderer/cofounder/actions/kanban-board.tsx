@@ -182,6 +182,8 @@ type KanbanBoardProps = {
   count: number;
   /** How many more there are than cards. */
   older: number;
+  /** The end of the sentence that tells so. */
+  whereOlder: string;
   /** Before the name. */
   control?: ReactNode;
   /** At the right end. */
@@ -190,7 +192,8 @@ type KanbanBoardProps = {
   children: ReactNode;
 };
 
-export function KanbanBoard({ column, count, older, control, action, children }: KanbanBoardProps) {
+export function KanbanBoard(props: KanbanBoardProps) {
+  const { column, count, older, whereOlder, control, action, children } = props;
   const { setNodeRef } = useDroppable({ id: column.id, data: COLUMN });
   const isTarget = use(KanbanContext).target === column.id;
   return (
@@ -212,7 +215,7 @@ export function KanbanBoard({ column, count, older, control, action, children }:
         {children}
         {older > 0 && (
           <li className="px-2.5 py-1 text-label text-muted">
-            {formatNumber(older)} older ones follow as you decide these.
+            {formatNumber(older)} older {older === 1 ? 'one' : 'ones'} {whereOlder}
           </li>
         )}
       </ul>

@@ -15,6 +15,8 @@ import {
 import { type ActionCard, cardOf } from './board-cards.ts';
 
 const SHOWN = 100;
+/** Of what was decided: a morning's proposals for dozens of apps are newer than all of it. */
+const DECIDED_SHOWN = 25;
 
 /** They are carried out one after another: the first show what came of them while the last still wait. */
 const REVIEWED_AT_ONCE = 5;
@@ -29,6 +31,11 @@ export function useBoard(appId: string | undefined) {
   const latest = useActions({ appId, limit: SHOWN });
   // Behind a hundred newer ones a proposal would wait for ever.
   const waiting = useActions({ appId, status: 'proposed', limit: SHOWN });
+  const decided = {
+    approved: useActions({ appId, status: 'approved', limit: SHOWN }).data,
+    applied: useActions({ appId, status: 'applied', limit: DECIDED_SHOWN }).data,
+    rejected: useActions({ appId, status: 'rejected', limit: DECIDED_SHOWN }).data,
+  };
   const moves = useMoves();
   const [errors, setErrors] = useState<Readonly<Record<string, string>>>({});
   const [order, setOrder] = useState<{ of: unknown; ids: readonly string[] }>();
@@ -38,7 +45,9 @@ export function useBoard(appId: string | undefined) {
   const restore = useRestoreAction();
   const confirm = useConfirmAction();
 
-  const actions = [...(latest.data?.actions ?? []), ...(waiting.data?.actions ?? [])];
+  const actions = [latest.data, waiting.data, ...Object.values(decided)].flatMap(
+    (reply) => reply?.actions ?? [],
+  );
   const cards = [...new Map(actions.map((action) => [action.id, cardOf(action)])).values()]
     .filter(({ id }) => moves[id] !== null)
     .map((card) => ({ ...card, column: moves[card.id] ?? card.column }));
@@ -68,8 +77,13 @@ export function useBoard(appId: string | undefined) {
   return {
     query: latest,
     cards: order && order.of === latest.data ? sorted(cards, order.ids) : cards,
-    /** Proposals behind those that are shown; they move up as these are decided. */
-    olderProposals: Math.max((waiting.data?.total ?? 0) - SHOWN, 0),
+    /** How many more than its cards a column has. Proposals move up as those before them are decided. */
+    olderIn(column: string): number {
+      if (column === 'proposed') return Math.max((waiting.data?.total ?? 0) - SHOWN, 0);
+      const total = new Map(Object.entries(decided)).get(column)?.total ?? 0;
+      const known = new Set(actions.flatMap(({ id, status }) => (status === column ? id : [])));
+      return Math.max(total - known.size, 0);
+    },
     errors,
     isPending: (id: string) => id in moves,
     /** Approving it once more tries once more. */
