@@ -85,6 +85,18 @@ test('a run that nothing executes does not stay running', () => {
   expect(db.findLatestSuccessfulSync('apple_search_ads', 'profitability')).toBeNull();
 });
 
+test('what was synced long ago stays known behind many newer runs', () => {
+  const db = database();
+  const record = (provider: string, status: 'success' | 'error') =>
+    db.recordSyncRun({ provider, capability: 'a', status, rowsImported: 1, message: null });
+  record('meta_ads', 'success');
+  record('meta_ads', 'error');
+  for (let run = 0; run < 60; run += 1) record('google_play', 'success');
+  const runs = db.listSyncRuns();
+  expect(runs).toHaveLength(52);
+  expect(runs.slice(50).map(({ status }) => status)).toEqual(['error', 'success']);
+});
+
 test('a run that ends while nothing can be written has ended, and is written later', () => {
   const file = newFile();
   const db = database(file);

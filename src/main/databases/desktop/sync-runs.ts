@@ -96,9 +96,18 @@ export function syncRunRows(db: DatabaseSync) {
       isInFlight = test;
     },
 
+    /** The newest, and of each dataset the last one and the last that brought figures, however old they are. */
     listSyncRuns(): SyncRun[] {
       reconcileStaleRunningSyncs();
-      return select('WHERE id <> ? ORDER BY started_at DESC, rowid DESC LIMIT 50', SEEDED_RUN_ID);
+      const lastOfEach = 'SELECT max(rowid) FROM sync_runs WHERE id <> ?1';
+      return select(
+        `WHERE rowid IN (
+             SELECT rowid FROM sync_runs WHERE id <> ?1 ORDER BY started_at DESC, rowid DESC LIMIT 50)
+           OR rowid IN (${lastOfEach} GROUP BY provider, capability)
+           OR rowid IN (${lastOfEach} AND status = 'success' GROUP BY provider, capability)
+         ORDER BY started_at DESC, rowid DESC`,
+        SEEDED_RUN_ID,
+      );
     },
 
     recordSyncRun(run: NewSyncRun): SyncRun {
