@@ -1,6 +1,12 @@
 /** Every local sync begins here, whether a screen or the co-founder asks for it. */
 
-import type { DesktopOverview, LocalSyncRequest, SyncEvent, SyncRun } from '#bridge/sync.ts';
+import type {
+  DesktopOverview,
+  LocalSyncRequest,
+  SyncEvent,
+  SyncFailure,
+  SyncRun,
+} from '#bridge/sync.ts';
 import { isAdNetwork } from '#common/ad-connections.ts';
 import type {
   ConnectorSyncRequest,
@@ -10,13 +16,17 @@ import type {
 import { LOCAL_SYNCS, syncsLike } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import { isWithin } from '#common/times.ts';
+import { HOUR_MS, isWithin } from '#common/times.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { invalidateConnectorStorageStats } from '#main/databases/storage-statistics.ts';
 import { createLogger } from '#node/logger.ts';
 import { createSyncRunner, type StartedSync, type SyncExecutor } from './sync-runner.ts';
 
 const log = createLogger('local-sync');
+
+/** After these the next briefing would only wait in vain, and so would the others of a morning. */
+const TROUBLE: readonly SyncFailure['kind'][] = ['rate_limit', 'unavailable', 'timeout'];
+const REST_MS = HOUR_MS / 2;
 
 export type LocalSyncs = ReturnType<typeof createLocalSyncs>;
 
@@ -30,6 +40,11 @@ type LocalSyncsOptions = {
   /** Called for refused syncs too, which have no other event. */
   onRecordChanged: () => void;
 };
+
+const isInTrouble = ({ status, failures, finishedAt }: SyncRun): boolean =>
+  status === 'error' &&
+  TROUBLE.includes(failures[0]?.kind ?? null) &&
+  isWithin(REST_MS, finishedAt ?? '');
 
 export function createLocalSyncs(options: LocalSyncsOptions) {
   const { database } = options;
@@ -84,7 +99,10 @@ export function createLocalSyncs(options: LocalSyncsOptions) {
     if (lastSyncedAt && isWithin(staleAfterMs, lastSyncedAt)) {
       return { ...target, status: 'fresh', lastSyncedAt };
     }
-    const run = await startLocalSync(target).done;
+    const trouble = database
+      .findLatestSyncs(target.provider)
+      .find((run) => run.capability === target.capability && isInTrouble(run));
+    const run = trouble ?? (await startLocalSync(target).done);
     const { kind = null } = run.failures[0] ?? {};
     if (run.status !== 'success') {
       const message = run.message ?? 'Sync failed';

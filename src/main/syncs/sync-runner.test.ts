@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ConnectorStatus } from '#bridge/connector.ts';
-import type { SyncEvent, SyncSummary } from '#bridge/sync.ts';
+import type { SyncEvent, SyncFailure, SyncSummary } from '#bridge/sync.ts';
 import { type DesktopDatabase, openDesktopDatabase } from '#main/databases/desktop-database.ts';
 import { createLocalSyncs } from './local-syncs.ts';
-import { createSyncRunner, type SyncExecutor } from './sync-runner.ts';
+import { createSyncRunner, failed, type SyncExecutor } from './sync-runner.ts';
 
 const open: DesktopDatabase[] = [];
 const newFile = () => path.join(mkdtempSync(path.join(tmpdir(), 'orvanta-sync-')), 'orvanta.db');
@@ -182,4 +182,23 @@ test('only stale data are synced for the co-founder', async () => {
   expect(await syncConnectorsForCofounder({ ...request, platform: 'android' })).toMatchObject({
     results: [{ provider: 'revenuecat' }],
   });
+});
+
+test('a service in trouble gets half an hour of rest from the briefings, a refused key none', async () => {
+  const db = database();
+  const request = { platform: 'android', staleAfterMs: 6 * 3_600_000 };
+  connect(db, 'revenuecat');
+  let kind: SyncFailure['kind'] = 'auth';
+  let asked = 0;
+  const { syncConnectorsForCofounder } = syncs(db, async () => {
+    asked += 1;
+    return failed('No figures came.', kind);
+  });
+  const expected = { results: [{ status: 'failed', message: 'No figures came.' }] };
+  expect(await syncConnectorsForCofounder(request)).toMatchObject(expected);
+  kind = 'rate_limit';
+  for (let briefing = 1; briefing <= 3; briefing += 1) {
+    expect(await syncConnectorsForCofounder(request)).toMatchObject(expected);
+  }
+  expect(asked).toBe(2);
 });

@@ -133,7 +133,7 @@ export function createSyncRunner({
     const timedOut = new Promise<SyncSummary>((resolve) => {
       watchdog = setTimeout(() => {
         const minutes = Math.round(watchdogMs / 60_000) || 1;
-        resolve(failed(`Sync timed out after ${minutes} min; previous data was kept.`));
+        resolve(failed(`Sync timed out after ${minutes} min; previous data was kept.`, 'timeout'));
         cancellation.abort(new Error('Sync watchdog timed out'));
         const ms = Date.now() - startedAt;
         log('sync timed out', { slot: slotKey(input), runId: run.id, ms });
