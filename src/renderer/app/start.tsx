@@ -7,7 +7,6 @@ import { createRoot } from 'react-dom/client';
 import { KEYCHAIN_CLOSED } from '#bridge/hosted-service.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { CofounderLocalBootstrap } from '#renderer/cofounder/local-sync.ts';
-import { migrateLegacyAuthStorage } from '#renderer/data/auth-storage.ts';
 import { useReachability } from '#renderer/data/reachability.ts';
 import {
   initSupabase,
@@ -37,8 +36,6 @@ export async function startPage(): Promise<void> {
   const draw = (content: ReactNode) => flushSync(() => root.render(content));
   const queryClient = getQueryClient();
   try {
-    // The client must find the session that an older version kept in the page.
-    await migrateLegacyAuthStorage();
     await initSupabase();
     // Few keys name the owner whose data they hold.
     onOwnerChange(() => {

@@ -22,6 +22,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { sectionOfProvider } from '#renderer/settings/connections/provider-section.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
+import { OverviewHome } from './overview-home.tsx';
 import type { AreaPlaces, DashboardView, Screen, Shell } from './shell.ts';
 import { placeActions } from './use-place.ts';
 
@@ -74,7 +75,7 @@ export const VIEWS: readonly ViewEntry[] = [
     label: 'Overview',
     icon: House,
     screen: lazyScreen(
-      async () => (await import('./overview-home.tsx')).OverviewHome,
+      async () => OverviewHome,
       ({ overview, selectApp, ...shell }) =>
         overview && {
           overview,

@@ -13,7 +13,7 @@ import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { roleAtLeast } from '#common/workspace-roles.ts';
-import { desktopAuthStorage } from './auth-storage.ts';
+import { desktopAuthStorage, migrateLegacyAuthStorage } from './auth-storage.ts';
 import { hostedService } from './bridge.ts';
 import { useReachability, watchedFetch } from './reachability.ts';
 import {
@@ -119,7 +119,7 @@ export function askToSignIn(): void {
 
 /** Shows the saved session at once: renewing it may take long where the network is slow. */
 export async function initSupabase(): Promise<void> {
-  const session = await savedSession();
+  const session = (await savedSession()) ?? (await sessionOfOlderVersion());
   if (session) {
     await restoreWorkspaces(session.user.id).catch((error) => {
       console.warn('The workspaces of the last start are not known:', error);
@@ -127,6 +127,11 @@ export async function initSupabase(): Promise<void> {
   }
   useSessionStore.setState({ session, isLoading: false });
   connect();
+}
+
+async function sessionOfOlderVersion(): Promise<Session | null> {
+  await migrateLegacyAuthStorage();
+  return savedSession();
 }
 
 function connect(): void {

@@ -87,13 +87,15 @@ export async function listWorkspaces(
 const REMEMBERED_KEY = 'orvanta-workspaces';
 
 export async function restoreWorkspaces(userId: string): Promise<void> {
-  const remembered = parseRecord((await desktopAuthStorage.getItem(REMEMBERED_KEY)) ?? '');
+  const [text, activeId] = await Promise.all(
+    [REMEMBERED_KEY, ACTIVE_WORKSPACE_KEY].map(desktopAuthStorage.getItem),
+  );
+  const remembered = parseRecord(text ?? '');
   if (remembered?.userId !== userId || !Array.isArray(remembered.workspaces)) return;
   const workspaces = remembered.workspaces.filter(asRecord) as WorkspaceSummary[];
-  const activeId = await desktopAuthStorage.getItem(ACTIVE_WORKSPACE_KEY);
   useWorkspaceStore.setState({
     workspaces,
-    active: chooseActive(workspaces, activeId),
+    active: chooseActive(workspaces, activeId ?? null),
     loadedForUserId: userId,
   });
 }
