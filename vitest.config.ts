@@ -1,7 +1,13 @@
 import { defineConfig } from 'vitest/config';
 import SlowestFirst from './scripts/test-order.ts';
 
-/** Unit tests lie beside their modules; the end-to-end tests drive the whole application. */
+/** Each end-to-end test starts an application and a browser. VITEST_MAX_WORKERS takes the place of this. */
+const maxWorkers = '75%';
+
+/**
+ * Unit tests lie beside their modules; the end-to-end tests drive the whole application. They begin first,
+ * and unit tests take the processors that become free.
+ */
 export default defineConfig({
   test: {
     sequence: { sequencer: SlowestFirst },
@@ -11,6 +17,7 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'demo/**/*.test.ts', 'scripts/**/*.test.ts'],
           isolate: false,
+          maxWorkers,
           setupFiles: ['scripts/test-file.ts'],
           globalSetup: ['scripts/test-databases.ts'],
           testTimeout: 60_000,
@@ -27,9 +34,10 @@ export default defineConfig({
           testTimeout: 300_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 300_000,
-          // Each starts an application and a browser. VITEST_MAX_WORKERS takes the place of this.
-          maxWorkers: '75%',
-          sequence: { groupOrder: 1 },
+          // Whole windows under load: one slow moment of the machine doesn't fail the run. The report marks
+          // what needed a second try, and a single file run by hand gets none.
+          retry: process.env.npm_lifecycle_event === 'test' ? 1 : 0,
+          maxWorkers,
         },
       },
     ],

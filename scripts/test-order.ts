@@ -1,4 +1,7 @@
-/** The slowest files begin first, so that none runs alone at the end: on a new machine nothing tells which. */
+/**
+ * End-to-end tests begin, then come the slowest of the unit tests, so that nothing long runs alone at the end:
+ * on a new machine nothing tells which these are.
+ */
 
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
@@ -11,13 +14,14 @@ const SLOWEST = [
   'src/integrations/hosted/app-store-connect/cloud-metrics-sync.test.ts',
 ];
 
-const isSlow = ({ moduleId }: TestSpecification) => SLOWEST.some((file) => moduleId.endsWith(file));
+function turnOf({ moduleId, project }: TestSpecification): 'e2e' | 'slow' | 'others' {
+  if (project.name === 'e2e') return 'e2e';
+  return SLOWEST.some((file) => moduleId.endsWith(file)) ? 'slow' : 'others';
+}
 
 export default class SlowestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const { slow = [], others = [] } = Object.groupBy(await super.sort(files), (file) =>
-      isSlow(file) ? 'slow' : 'others',
-    );
-    return [...slow, ...others];
+    const { e2e = [], slow = [], others = [] } = Object.groupBy(await super.sort(files), turnOf);
+    return [...e2e, ...slow, ...others];
   }
 }

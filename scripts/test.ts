@@ -1,4 +1,4 @@
-/** Everything that CI runs: types, lint, rooms, unit tests, then the end-to-end tests. */
+/** Everything that CI runs: types, lint, rooms, then all tests. */
 
 import { spawnSync } from 'node:child_process';
 import path from 'node:path';
@@ -15,7 +15,4 @@ installPrograms(FOR_TESTS);
 
 const bin = (name: string) => path.join(root, 'node_modules', '.bin', name);
 run(process.execPath, [path.join(root, 'scripts', 'check.ts'), '--no-tests']);
-run(bin('vitest'), ['run', '--project', 'unit']);
-// Whole windows under load: one slow moment of the machine doesn't fail the run. The report marks
-// what needed a second try, and a single file run by hand gets none.
-run(bin('vitest'), ['run', '--project', 'e2e', '--retry', '1', '--passWithNoTests']);
+run(bin('vitest'), ['run']);

@@ -20,6 +20,8 @@ const WORTH_BYTES = 16 * 1024 * 1024;
 export function giveIdleMemoryBack(): void {
   setFlagsFromString('--expose-gc');
   const collect: Collect = runInNewContext('gc');
+  // What an earlier run has compiled is good only for the same flags.
+  setFlagsFromString('--no-expose-gc');
   const heapSize = () => getHeapStatistics().total_heap_size;
   let needed = 0;
   let before = performance.eventLoopUtilization();
