@@ -1,11 +1,14 @@
 /**
- * End-to-end tests begin, then come the slowest of the unit tests, so that nothing long runs alone at the end:
- * on a new machine nothing tells which these are.
+ * The slowest files begin first, so that none runs alone at the end: on a new machine nothing tells which. The
+ * other end-to-end tests follow, and at last the many short ones.
  */
 
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const SLOWEST = [
+  'e2e/kit.test.ts',
+  // Makes the pages and the account that the others then have.
+  'e2e/app-page.test.ts',
   'src/server/database/local-database.test.ts',
   'src/main/cofounder-worker/manager.test.ts',
   'src/main/ugc/final-edit-render.test.ts',
@@ -14,14 +17,13 @@ const SLOWEST = [
   'src/integrations/hosted/app-store-connect/cloud-metrics-sync.test.ts',
 ];
 
-function turnOf({ moduleId, project }: TestSpecification): 'e2e' | 'slow' | 'others' {
-  if (project.name === 'e2e') return 'e2e';
-  return SLOWEST.some((file) => moduleId.endsWith(file)) ? 'slow' : 'others';
-}
+const isSlow = ({ moduleId }: TestSpecification) => SLOWEST.some((file) => moduleId.endsWith(file));
 
 export default class SlowestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const { e2e = [], slow = [], others = [] } = Object.groupBy(await super.sort(files), turnOf);
-    return [...e2e, ...slow, ...others];
+    const { slow = [], others = [] } = Object.groupBy(await super.sort(files), (file) =>
+      isSlow(file) ? 'slow' : 'others',
+    );
+    return [...slow, ...others];
   }
 }
