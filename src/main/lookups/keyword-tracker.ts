@@ -214,7 +214,7 @@ const ranksOf = (condition: string, order = NEWEST_FIRST) => `
     latest.rank AS currentRank, latest.result_count AS resultCount, checked_at AS lastCheckedAt,
     (SELECT rank ${CHECKS_OF} OFFSET 1) AS previousRank
   FROM (SELECT rowid AS place, * FROM local_tracked_keywords ${condition}) AS tracked
-  LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})
+  LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.rowid = (SELECT rowid ${CHECKS_OF})
   ORDER BY ${order}`;
 
 const SORTED_BY: Readonly<Record<KeywordRankSort, string>> = {

@@ -1,14 +1,13 @@
-/** The video studio's engine is loaded when somebody needs it, or soon after the start: the window comes first. */
+/** The video studio's engine is loaded when somebody needs it: that takes as long as many a page. */
 
-import { existsSync } from 'node:fs';
 import type { UgcLocalReply, UgcLocalRequest } from '#bridge/ugc.ts';
 import type { MediaUpload } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
 import type { UgcLocal, UgcLocalOptions } from './local-api/register.ts';
-import { ugcDatabaseFile } from './ugc-database.ts';
+import { closeUgcDb, hasOpenWork } from './ugc-database.ts';
 
-/** By then work that was open at the last quit goes on. */
-const LOAD_AFTER_MS = 3000;
+/** By then work that was open at the last quit goes on: the window comes first. */
+const RESUME_AFTER_MS = 3000;
 
 export function startStudio(options: UgcLocalOptions) {
   let loading: Promise<UgcLocal> | null = null;
@@ -19,14 +18,14 @@ export function startStudio(options: UgcLocalOptions) {
     return loading;
   };
   const timer = setTimeout(async () => {
-    // Who never used it has nothing that could go on.
-    if (existsSync(ugcDatabaseFile())) (await engine()).resume();
-  }, LOAD_AFTER_MS);
+    if (hasOpenWork()) (await engine()).resume();
+  }, RESUME_AFTER_MS);
   const quitStep: QuitStep = {
     name: 'ending the video studio',
     run: async () => {
       clearTimeout(timer);
-      await (await loading)?.end();
+      if (loading) await (await loading).end();
+      else closeUgcDb();
     },
   };
   return {

@@ -1,5 +1,6 @@
 /** The studio's database: its files and runs, personas, clips, media jobs and the media library. */
 
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { asArray } from '#common/loose-values.ts';
@@ -10,7 +11,7 @@ import { connectorFolder } from '#node/folders.ts';
 /** Who owns what lies on this machine. */
 export const LOCAL_OWNER = 'local@localhost';
 
-export const ugcDatabaseFile = () => path.join(connectorFolder(), 'ugc.db');
+const databaseFile = () => path.join(connectorFolder(), 'ugc.db');
 
 let database: DatabaseSync | null = null;
 let isClosed = false;
@@ -18,11 +19,25 @@ let isClosed = false;
 /** Opened at the first use. Work that is still waiting when the application quits fails here. */
 export function ugcDb(): DatabaseSync {
   if (isClosed) throw new Error('The video studio has ended.');
-  database ??= openWholeDatabase(ugcDatabaseFile(), {
+  database ??= openWholeDatabase(databaseFile(), {
     createTables,
     holds: 'your creators, clips and Studio files',
   });
   return database;
+}
+
+const OPEN = "WHERE status IN ('queued', 'submitted', 'processing', 'running', 'generating')";
+
+/** Whether runs, clips or media jobs were under way when the application quit. */
+export function hasOpenWork(): boolean {
+  if (!existsSync(databaseFile())) return false;
+  const found = ugcDb()
+    .prepare(
+      `SELECT 1 FROM ugc_studio_runs ${OPEN} UNION ALL SELECT 1 FROM ugc_clips ${OPEN}
+       UNION ALL SELECT 1 FROM ugc_media_jobs ${OPEN} LIMIT 1`,
+    )
+    .get();
+  return found !== undefined;
 }
 
 export function closeUgcDb(): void {

@@ -21,7 +21,7 @@ const { registerUgcLocal } = await import('./local-api/register.ts');
 const { deleteSecret, saveSecret } = await import('#main/secrets/provider-secrets.ts');
 const { getJob, updateJob } = await import('./job-records.ts');
 const { runJob } = await import('./media-jobs.ts');
-const { ugcDb } = await import('./ugc-database.ts');
+const { hasOpenWork, ugcDb } = await import('./ugc-database.ts');
 
 let fal: FalService;
 let elevenLabs: ElevenLabsService;
@@ -199,7 +199,9 @@ test('a job that fal has taken is asked after until it is done, and never sent t
   expect(first).toBe(second);
   expect(fal.jobs).toHaveLength(sent + 1);
   // As a quit leaves it behind.
+  expect(hasOpenWork()).toBe(false);
   updateJob(jobId, { status: 'submitted' });
+  expect(hasOpenWork()).toBe(true);
   expect(await runJob(jobId)).toMatchObject({ ok: true });
   // As a crash does before fal has answered.
   updateJob(jobId, { status: 'submitted', provider_status_url: '' });

@@ -84,6 +84,7 @@ export function registerUgcLocal(options: UgcLocalOptions) {
         platform: platform === 'android' ? 'android' : 'ios',
       })),
   });
+  warnWithoutEncoder();
   return {
     answer: createRouter(ROUTES),
     /** Takes a file that a page sends. */
@@ -114,5 +115,4 @@ function resume(): void {
       log.error(`the open ${what} of the studio could not be taken up`, error);
     }
   }
-  warnWithoutEncoder();
 }
