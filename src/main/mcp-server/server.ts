@@ -7,6 +7,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { getAppVersion } from '#shell/auto-update.ts';
 import type { Question, Sources } from './sources.ts';
 import { TOOLS, type Tool } from './tools.ts';
+import { withinReach } from './within-reach.ts';
 
 const INSTRUCTIONS = [
   'Reads the store, revenue and ad figures that Orvanta Desktop keeps on this computer.',
@@ -61,8 +62,10 @@ function questionOf({ path, provider, capability }: Tool, given: Question['query
 async function answered(answer: () => Promise<unknown>): Promise<CallToolResult> {
   try {
     const result = await answer();
-    const text = typeof result === 'string' ? result : JSON.stringify(result);
-    return { content: [{ type: 'text', text }] };
+    if (typeof result === 'string') return { content: [{ type: 'text', text: result }] };
+    const { answer: read, leftOut } = withinReach(result);
+    const texts = [JSON.stringify(read), ...(leftOut ? [leftOut] : [])];
+    return { content: texts.map((text) => ({ type: 'text', text })) };
   } catch (error) {
     return { isError: true, content: [{ type: 'text', text: errorMessage(error) }] };
   }
