@@ -7,6 +7,8 @@ import { getWebSupabase } from '#server/web-database.ts';
 
 /** Of one app: some owners track thousands, and a model reads no more than it must. */
 const MAX_LISTED = 200;
+/** Of all apps together, whose whole numbers are told. */
+const MAX_OF_ALL = 600;
 const MAX_OTHERS = 25;
 
 /** Of every app where none is named; `appIds` are those that whoever asks may see. */
@@ -35,9 +37,10 @@ export async function listTrackedKeywords(
   if (appId !== null && !app) return { error: `App ${appId} is not connected.`, keywords: [] };
   const wanted = app ? [app] : apps.filter((one) => appIds?.includes(one.app_id) ?? true);
   const { placeOf, besides } = await listedPlaces(wanted.map(({ id }) => id));
+  const listedOfEach = Math.min(Math.ceil(MAX_OF_ALL / wanted.length), MAX_LISTED);
   const keywordsOf = (id: string) => {
     const rows = ofApp.get(id) ?? [];
-    const keywords = rows.slice(0, MAX_LISTED).map(({ keyword, country, created_at }) => ({
+    const keywords = rows.slice(0, listedOfEach).map(({ keyword, country, created_at }) => ({
       keyword,
       country,
       addedAt: created_at,

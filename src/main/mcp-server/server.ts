@@ -4,10 +4,10 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
 import { errorMessage } from '#common/error-message.ts';
+import { withinReach } from '#common/within-reach.ts';
 import { getAppVersion } from '#shell/auto-update.ts';
 import type { Question, Sources } from './sources.ts';
 import { TOOLS, type Tool } from './tools.ts';
-import { withinReach } from './within-reach.ts';
 
 const INSTRUCTIONS = [
   'Reads the store, revenue and ad figures that Orvanta Desktop keeps on this computer.',

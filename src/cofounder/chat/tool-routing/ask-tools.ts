@@ -5,7 +5,7 @@ import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { onlyAsAsked, toolsFor } from '../tool-rights.ts';
-import { withoutIcons } from './lean-replies.ts';
+import { leanReplies } from './lean-replies.ts';
 import { selectAskTools } from './select-tools.ts';
 import { withFailures } from './tool-failures.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
@@ -27,7 +27,7 @@ export function buildAskTools(
   };
   const groups = buildAskToolGroups(ctx).map((group) => {
     const tools = toolsFor(turn, group.tools);
-    return { ...group, tools: group.namesPictures ? tools : withoutIcons(tools) };
+    return { ...group, tools: group.namesPictures ? tools : leanReplies(tools) };
   });
   const text = normalizeIntentText(routingText ?? '');
   const { tools, trimmed } = selectAskTools(groups, {

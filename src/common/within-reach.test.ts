@@ -4,7 +4,7 @@ import { withinReach } from './within-reach.ts';
 const rows = (count: number) =>
   Array.from({ length: count }, (_, place) => `row ${place} `.repeat(9));
 
-test('an answer that no agent would take keeps its beginning, and says what is missing', () => {
+test('an answer that no model would take keeps its beginning, and says what is missing', () => {
   const small = { totals: { downloads: 7 }, rows: rows(60) };
   expect(withinReach(small)).toEqual({ answer: small, leftOut: null });
 

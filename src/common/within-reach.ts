@@ -1,9 +1,9 @@
-/** Cuts answers to what a coding agent takes in at once: about dozens of apps there are thousands of rows. */
+/** Cuts tools' answers to what a model takes in at once: about dozens of apps there are thousands of rows. */
 
-import { grouped } from '#common/figures.ts';
-import { asRecord, fieldsOf } from '#common/loose-values.ts';
+import { grouped } from './figures.ts';
+import { asRecord, fieldsOf } from './loose-values.ts';
 
-/** Agents refuse whatever has more than 25,000 tokens. */
+/** Coding agents refuse whatever has more than 25,000 tokens. */
 const MOST_CHARS = 60_000;
 
 const lengthOf = (value: unknown): number => JSON.stringify(value ?? null).length;
