@@ -102,12 +102,18 @@ const takes = ({ tools }: Conversation, type: string) =>
 function queuedChanges({ results }: Conversation): Answer {
   const listed = results.find(({ name }) => name === 'list_recent_actions');
   if (!listed) return { calls: [{ name: 'list_recent_actions', input: { status: 'proposed' } }] };
-  const changes = asArray(fieldsOf(listed.output).actions).map((action) => {
+  const { actions, otherApps } = fieldsOf(listed.output);
+  const others = otherApps ? `\n\n${String(otherApps).split('. ')[0]}.` : '';
+  const changes = asArray(actions).map((action) => {
     const { title, field, proposedValue } = fieldsOf(fieldsOf(action).payload);
     return `- ${title ?? `"${proposedValue}" as the new ${field}`}`;
   });
-  if (changes.length === 0) return { text: 'Nothing of this app waits for your approval.' };
-  return { text: `This waits for your approval:\n\n${changes.join('\n')}` };
+  return {
+    text:
+      changes.length === 0
+        ? `Nothing of this app waits for your approval.${others}`
+        : `This waits for your approval:\n\n${changes.join('\n')}${others}`,
+  };
 }
 
 function newIssue(conversation: Conversation, wish: string): Answer {

@@ -2,6 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import { counted } from '#common/counted.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
@@ -175,10 +176,24 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
           )
           .eq('owner_email', ownerEmail)
           .eq('app_id', appId);
-        const { data } = await (status === 'all' ? actions : actions.eq('status', status))
-          .order('created_at', { ascending: false })
-          .limit(Math.trunc(limit));
-        return { actions: data };
+        const others = supabase
+          .from('cofounder_actions')
+          .select('id', { count: 'exact', head: true })
+          .eq('owner_email', ownerEmail)
+          .eq('status', 'proposed')
+          .neq('app_id', appId);
+        const [{ data }, { count: elsewhere }] = await Promise.all([
+          (status === 'all' ? actions : actions.eq('status', status))
+            .order('created_at', { ascending: false })
+            .limit(Math.trunc(limit)),
+          appIds ? others.in('app_id', appIds) : others,
+        ]);
+        return {
+          actions: data,
+          ...(elsewhere && {
+            otherApps: `${counted(elsewhere, 'proposal')} for other apps ${elsewhere === 1 ? 'waits' : 'wait'} for the owner too, under Actions. Say so when they ask what is pending.`,
+          }),
+        };
       },
     }),
   };

@@ -190,7 +190,10 @@ test('connections, actions and saved sources are the owner’s own', async () =>
     { ...action, fingerprint: 'c', status: 'proposed', app_id: '8' },
   ]);
   const actions = { status: 'applied' };
-  expect(await call('list_recent_actions')).toMatchObject({ actions: [{}, {}] });
+  expect(await call('list_recent_actions')).toMatchObject({
+    actions: [{}, {}],
+    otherApps: expect.stringMatching(/^1 proposal for other apps waits/),
+  });
   expect(await call('list_recent_actions', actions)).toMatchObject({ actions: [actions] });
 
   const source = { ...owned, kind: 'url', status: 'ingested' };
