@@ -188,6 +188,10 @@ test('a member of some apps hears nothing of the others', async () => {
   await client
     .from('cofounder_preferences')
     .insert({ owner_email: ownerEmail, agent_mode: 'write' });
+  const sales = { user_id: userId, metric_date: isoDaysAgo(1), downloads: 5 };
+  await client
+    .from('asc_daily_metrics')
+    .insert([tidewatch, orchard].map((app_apple_id) => ({ ...sales, app_apple_id })));
   expect((await ask('How did my apps do last week?')).threadId).toEqual(expect.any(String));
 
   seat = [tidewatch];
@@ -197,6 +201,7 @@ test('a member of some apps hears nothing of the others', async () => {
     { name: 'list_apps', input: {} },
     { name: 'get_daily_downloads', input: { appId: orchard } },
     { name: 'get_daily_downloads', input: {} },
+    { name: 'get_daily_downloads', input: { appId: 'all' } },
     { name: 'read_document', input: { path: 'growth/plan.md' } },
   ];
   models.rules[0] = ({ results }) => (results.length > 0 ? { text: 'Known.' } : { calls });
@@ -208,6 +213,7 @@ test('a member of some apps hears nothing of the others', async () => {
     { apps: [{ app_id: tidewatch }] },
     { error: expect.stringMatching(/no access to that app/) },
     { appId: tidewatch },
+    { totals: { downloads: { value: 5 } }, apps: [{ appId: tidewatch }] },
     { found: false },
   ]);
   expect(await threads()).toMatchObject({ threads: [{ id: threadId }] });

@@ -20,12 +20,17 @@ import { summarizeSubscriptionDays } from './subscription-days.ts';
 import { knownPart, periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
-type Context = { ownerEmail: string; appId: string };
+type Context = {
+  ownerEmail: string;
+  appId: string;
+  /** Those that whoever asks may see; all when there are none. */
+  appIds?: readonly string[] | null | undefined;
+};
 
 const SUBSCRIPTION_COLUMNS =
   'metric_date, mrr_usd, arpu_usd, paying_subscribers, new_subscriptions, canceled_subscriptions, refunded_subscriptions, reactivated_subscriptions, trial_starts, trial_conversions, expired_subscriptions, billing_retries, churn_rate';
 
-export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) {
+export function buildAscReadTools({ ownerEmail, appId: currentAppId, appIds }: Context) {
   return {
     ...buildReviewReadTools({ ownerEmail, appId: currentAppId }),
 
@@ -37,7 +42,9 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
       execute: async ({ appId: named = currentAppId, ...period }) => {
         if (named === 'all') {
           const user = await resolveUser(ownerEmail);
-          return 'error' in user ? user : readDownloadsByApp(user.userId, periodOf(period, 14));
+          return 'error' in user
+            ? user
+            : readDownloadsByApp({ ...user, appIds }, periodOf(period, 14));
         }
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;

@@ -69,7 +69,10 @@ export async function readDailyDownloads(
 }
 
 /** Each App Store app in a line, the largest first: dozens of reports by day would be too much to read. */
-export async function readDownloadsByApp(userId: string, period: Period) {
+export async function readDownloadsByApp(
+  { userId, appIds }: { userId: string; appIds?: readonly string[] | null | undefined },
+  period: Period,
+) {
   const table = 'asc_daily_metrics';
   const known = await knownDaysIn(table, { user_id: userId });
   const days = daysToRead(known, period);
@@ -91,7 +94,9 @@ export async function readDownloadsByApp(userId: string, period: Period) {
   ]);
   const figuresOf = (sales: typeof rows) =>
     appStoreFigures({ known: { sales: known, visits: null }, sales, visits: [], missing }, period);
-  const inStore = owned.filter(({ platform }) => parseStorePlatform(platform) === 'apple');
+  const inStore = owned.filter(
+    (app) => parseStorePlatform(app.platform) === 'apple' && (appIds?.includes(app.app_id) ?? true),
+  );
   const apps = inStore.flatMap((app) => {
     const appId = app.store_app_id ?? app.app_id;
     const sales = rows.filter((row) => row.app_apple_id === appId);

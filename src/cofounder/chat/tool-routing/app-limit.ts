@@ -9,14 +9,16 @@ const REFUSAL = {
     'The person who asks has no access to that app. Say so, and answer from the apps that you were told of.',
 };
 
-/** Covers every tool that takes an app id. */
+/** Covers every tool that takes an app id. Those that tell of "all" apps keep to the seat's by themselves. */
 export function limitToApps(tools: ToolSet, appIds: readonly string[]): ToolSet {
   const limited = Object.entries(tools).map(([name, tool]) => {
     const { execute } = tool;
     if (!execute) return [name, tool];
     const executeWithin: typeof execute = (input, options) => {
       const named = appIdsIn(asRecord(input) ?? {});
-      return named.every((id) => appIds.includes(id)) ? execute(input, options) : REFUSAL;
+      return named.every((id) => id === 'all' || appIds.includes(id))
+        ? execute(input, options)
+        : REFUSAL;
     };
     return [name, { ...tool, execute: executeWithin }];
   });
