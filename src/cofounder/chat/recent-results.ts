@@ -13,7 +13,6 @@ export type RecentActionOutcome = {
 };
 
 const LOOKBACK_DAYS = 30;
-const MAX_EXPERIMENTS = 15;
 const SHOWN_RESULTS = 3;
 
 const LABELS: Readonly<Record<string, string>> = {
@@ -39,7 +38,6 @@ export async function loadRecentActionOutcomes(
     .eq('source_type', 'action')
     .gte('changed_at', since)
     .order('changed_at', { ascending: false })
-    .limit(MAX_EXPERIMENTS)
     .overrideTypes<{ changed_at: string }>();
   if (experiments.length === 0) return [];
   const { data: observations } = await supabase
