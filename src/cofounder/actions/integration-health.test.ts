@@ -71,6 +71,7 @@ test('what was skipped for a broken connection comes back once', async () => {
     created_at: new Date().toISOString(),
     ...more,
   });
+  const manyApps = Array.from({ length: 60 }, (_, app) => skip(`g${app}`, 'Token revoked'));
   await client
     .from('cofounder_actions')
     .insert([
@@ -80,13 +81,18 @@ test('what was skipped for a broken connection comes back once', async () => {
       skip('d', null),
       skip('e', 'Token revoked', { created_at: '2026-01-01T00:00:00Z' }),
       skip('f', 'Token revoked', { action_type: 'github_issue' }),
+      ...manyApps,
     ]);
-  expect(await reviveConnectionRejectedActions(ownerEmail, 'linear')).toBe(2);
+  expect(await reviveConnectionRejectedActions(ownerEmail, 'linear')).toBe(62);
   const { data } = await client
     .from('cofounder_actions')
     .select('fingerprint')
     .eq('status', 'proposed')
     .order('fingerprint');
-  expect(data.map(({ fingerprint }) => fingerprint)).toEqual(['a', 'b']);
+  expect(data.map(({ fingerprint }) => fingerprint)).toEqual([
+    'a',
+    'b',
+    ...manyApps.map((skipped) => skipped.fingerprint).toSorted(),
+  ]);
   expect(await reviveConnectionRejectedActions(ownerEmail, 'linear')).toBe(0);
 });

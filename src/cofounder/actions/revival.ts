@@ -1,13 +1,12 @@
 /** What the owner skipped because a connection was broken waits for them again once it is mended. */
 
 import { ACTION_TYPES_BY_PROVIDER, resolveProviderId } from '#common/action-types.ts';
+import { allRows } from '#common/all-rows.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { isConnectionError } from './integration-health.ts';
 
 const WITHIN_DAYS = 14;
-const MAX_READ = 100;
-const MAX_REVIVED = 10;
 
 /** After the provider was connected anew: how many actions came back. */
 export async function reviveConnectionRejectedActions(
@@ -16,17 +15,20 @@ export async function reviveConnectionRejectedActions(
 ): Promise<number> {
   const types = ACTION_TYPES_BY_PROVIDER.get(providerId) ?? [];
   if (types.length === 0) return 0;
-  const { data: rejected } = await supabase
-    .from('cofounder_actions')
-    .select('id, fingerprint, last_error, payload')
-    .eq('owner_email', ownerEmail)
-    .eq('status', 'rejected')
-    .in('action_type', types)
-    .not('last_error', 'is', null)
-    .gte('created_at', timeDaysAgo(WITHIN_DAYS))
-    .order('created_at', { ascending: false })
-    .limit(MAX_READ)
-    .overrideTypes<{ payload: { type: string } }>();
+  const rejected = await allRows((from, to) =>
+    supabase
+      .from('cofounder_actions')
+      .select('id, fingerprint, last_error, payload')
+      .eq('owner_email', ownerEmail)
+      .eq('status', 'rejected')
+      .in('action_type', types)
+      .not('last_error', 'is', null)
+      .gte('created_at', timeDaysAgo(WITHIN_DAYS))
+      .order('created_at', { ascending: false })
+      .order('id')
+      .range(from, to)
+      .overrideTypes<{ payload: { type: string } }>(),
+  );
   const failed = rejected.filter(
     ({ id, fingerprint, last_error, payload }) =>
       // It was proposed anew since, and filed away.
@@ -36,7 +38,7 @@ export async function reviveConnectionRejectedActions(
       (isConnectionError(last_error) || /paused auto-execution/i.test(last_error ?? '')),
   );
   const latest = Map.groupBy(failed, ({ id, fingerprint }) => fingerprint || id);
-  const ids = [...latest.values()].flatMap(([row]) => row?.id ?? []).slice(0, MAX_REVIVED);
+  const ids = [...latest.values()].flatMap(([row]) => row?.id ?? []);
   if (ids.length === 0) return 0;
   const { data: revived } = await supabase
     .from('cofounder_actions')

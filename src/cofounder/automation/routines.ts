@@ -44,13 +44,21 @@ const runs = () => supabase.from('cofounder_routine_runs');
 
 export async function listRoutines(
   ownerEmail: string,
-  { appId, includeArchived = false }: { appId?: string | null; includeArchived?: boolean } = {},
+  { appId }: { appId?: string | null } = {},
 ): Promise<Routine[]> {
-  const listed = routines().select().eq('owner_email', ownerEmail);
-  if (appId) listed.eq('app_id', appId);
-  if (!includeArchived) listed.neq('status', 'archived');
-  const { data } = await listed.order('created_at', { ascending: false }).limit(LISTED_ROUTINES);
-  return data.map(routineOf);
+  const listed = () => {
+    const own = routines().select().eq('owner_email', ownerEmail);
+    if (appId) own.eq('app_id', appId);
+    return own.order('created_at', { ascending: false });
+  };
+  const found = await Promise.all([
+    // However many follow-ups have come and gone since.
+    listed().in('status', ['active', 'paused']),
+    listed().eq('status', 'done').limit(LISTED_ROUTINES),
+  ]);
+  return found
+    .flatMap(({ data }) => data.map(routineOf))
+    .toSorted((one, other) => other.createdAt.localeCompare(one.createdAt));
 }
 
 export async function getRoutine(ownerEmail: string, id: string): Promise<Routine | null> {

@@ -32,9 +32,10 @@ export function AnomaliesBanner({ appId, range, isFiltered }: AnomaliesBannerPro
   // A day that isn't over is compared with nothing.
   const query = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
   if (!query.data) return <LoadFailure what="unusual days" query={query} />;
-  const alerts = newestAlerts(query.data.alerts);
+  const { alerts } = query.data;
   if (alerts.length === 0) return null;
   const hasDrop = alerts.some(({ direction }) => direction === 'drop');
+  const days = new Set(alerts.map(({ day }) => day)).size;
   return (
     <Panel tone={hasDrop ? 'warning' : 'success'} padding="sm" className="grid gap-2">
       <p className="flex flex-wrap items-center gap-1.5">
@@ -43,14 +44,15 @@ export function AnomaliesBanner({ appId, range, isFiltered }: AnomaliesBannerPro
         ) : (
           <TrendingUp aria-hidden className="size-3.5 text-success" />
         )}
-        <span className="font-semibold">{counted(alerts.length, 'unusual day')}</span>
+        <span className="font-semibold">{counted(days, 'unusual day')}</span>
         <span className="text-label text-muted">
-          · far from the 14-day median{isFiltered && ' of the whole app'}
+          {alerts.length > SHOWN && '· the newest below '}· far from the 14-day median
+          {isFiltered && ' of the whole app'}
           {!isServerAppKey(appId) && ', also sent to your Alerts bot on Telegram'}
         </span>
       </p>
       <ul className="grid gap-1 text-label">
-        {alerts.map(({ day, metric, direction, changePct, message }) => (
+        {newestAlerts(alerts).map(({ day, metric, direction, changePct, message }) => (
           <li key={`${day} ${metric}`} className="flex items-center gap-2">
             <Badge size="sm" variant={direction === 'drop' ? 'warning' : 'success'}>
               {METRIC_LABELS[metric] ?? metric} {changePct > 0 && '+'}

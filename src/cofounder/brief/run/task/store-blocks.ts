@@ -223,7 +223,9 @@ export function formatKeywordMovers(movers: KeywordMovers | null, store?: string
         ({ keyword, rankBefore, rankAfter }) =>
           `"${keyword}" ${rankLabel(rankBefore)} → ${rankLabel(rankAfter)}`,
       );
-    return shown.length > 0 ? [`- ${what}: ${shown.join(', ')}`] : [];
+    const rest = list.length - shown.length;
+    const more = rest > 0 ? ` and ${rest} more` : '';
+    return shown.length > 0 ? [`- ${what}: ${shown.join(', ')}${more}`] : [];
   };
   const lines = [
     ...line('Gained', movers.topGainers),
@@ -282,8 +284,11 @@ export function formatReviews(
   );
 }
 
-export const formatCompetitors = (competitors: readonly CompetitorApp[]): string =>
-  section(
+export function formatCompetitors(competitors: readonly CompetitorApp[]): string {
+  const rest = competitors.length - MAX_COMPETITORS;
+  return section(
     'Competitors that the owner watches',
     competitors.slice(0, MAX_COMPETITORS).map(({ name, appId }) => `- ${name} (${appId})`),
+    rest > 0 ? `(${rest} more)` : '',
   );
+}
