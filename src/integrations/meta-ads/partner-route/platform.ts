@@ -1,6 +1,7 @@
 /** Requests to the partner platform, which keeps Meta's tokens and speaks to Meta with them. */
 
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { type RequestFailure, type RequestQuery, requestJson } from '#node/request.ts';
 import { config } from '#server/config/config.ts';
@@ -56,22 +57,22 @@ function partnerError(failure: RequestFailure): MetaMarketingError {
 }
 
 const PAGE_SIZE = 100;
-const MAX_PAGES = 20;
 
 /** All rows of a list that comes in numbered pages. */
 async function readRows(path: string, member: string, query: RequestQuery): Promise<LooseRecord[]> {
   const rows: LooseRecord[] = [];
-  for (let page = 1; page <= MAX_PAGES; page += 1) {
+  for (let page = 1; ; page += 1) {
     const answer = await zernioFetch(path, {
       query: { ...query, source: 'all', page, limit: PAGE_SIZE },
     });
     const found = asArray(answer[member]).map(fieldsOf);
-    rows.push(...found);
+    // A service that knows no pages would answer the first one for ever.
+    const isKnown = page > 1 && isDeepStrictEqual(found[0], rows.at(-PAGE_SIZE));
+    if (!isKnown) rows.push(...found);
     const { pages } = fieldsOf(answer.pagination);
-    if (found.length < PAGE_SIZE || (typeof pages === 'number' && pages > 0 && page >= pages))
-      break;
+    const isLast = typeof pages === 'number' && pages > 0 && page >= pages;
+    if (isKnown || isLast || found.length < PAGE_SIZE) return rows;
   }
-  return rows;
 }
 
 /** With an ad account also those without ads. */
