@@ -71,6 +71,11 @@ test('the agent finds and reads what the founder shares', async () => {
   expect(await call('read_document', { path: 'growth/long.md' })).toMatchObject({
     content: `kind ${'x'.repeat(7995)}…`,
     truncated: true,
+    next: 8000,
+  });
+  expect(await call('read_document', { path: 'growth/long.md', from: 8000 })).toMatchObject({
+    content: 'x'.repeat(1005),
+    truncated: false,
   });
   expect(await call('read_document', { path: 'secret' })).toMatchObject({ found: false });
   expect(await call('list_documents', { department: 'growth' })).toMatchObject({

@@ -74,14 +74,21 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
         'Reads one document of the library by its exact path, such as search_documents gives, or a document in your context that was cut short.',
       inputSchema: z.object({
         path: z.string().describe('As search_documents returned it.'),
+        from: z
+          .number()
+          .min(0)
+          .default(0)
+          .describe('Of a long one, where to read on: the `next` of the part before.'),
       }),
-      execute: async ({ path }) => {
+      execute: async ({ path, from }) => {
         const document = await getDocument(ownerEmail, path);
         if (!document || (document.appId && appIds?.includes(document.appId) === false)) {
           const note = 'No document at that path. Use list_documents to see what exists.';
           return { path, found: false, note };
         }
         if (document.visibility === 'private') return { path, found: false, note: PRIVATE };
+        const rest = document.content.slice(from);
+        const isCut = rest.length > MAX_READ_CHARS;
         return {
           path: document.path,
           found: true,
@@ -89,8 +96,9 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
           department: document.department,
           scope: scopeOf(document),
           updatedAt: document.updatedAt,
-          content: shortened(document.content, MAX_READ_CHARS),
-          truncated: document.content.length > MAX_READ_CHARS,
+          content: shortened(rest, MAX_READ_CHARS),
+          truncated: isCut,
+          ...(isCut && { next: from + cutText(rest, MAX_READ_CHARS).length }),
         };
       },
     }),
@@ -133,7 +141,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
         typed: ['content'],
       }),
       description:
-        'Creates or replaces a document of the library, for durable notes such as research findings and decisions. Read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
+        'Creates or replaces a document of the library, for durable notes such as research findings and decisions. Read all of it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
       inputSchema: z.object({
         path: z
           .string()
