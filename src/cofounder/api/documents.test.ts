@@ -60,6 +60,11 @@ test('only so many documents enter every prompt', async () => {
     code: 'LIMIT_REACHED',
     message: 'at most 5 documents can be always-injected; currently: a.md, b.md, c.md, d.md, e.md',
   });
+  for (const name of 'bcde') await write(name, 'x', { alwaysInject: false });
+  for (let app = 1; app <= 6; app += 1) {
+    const ofApp = { appId: String(app), alwaysInject: true };
+    expect(await write(`app-${app}`, 'x', ofApp)).toHaveProperty('document');
+  }
 });
 
 test('a suggestion about a text that was changed since shows what it says now', async () => {

@@ -4,6 +4,7 @@ import {
   DOCUMENT_VISIBILITIES,
   type DocumentVisibility,
   type documentRoutes,
+  sharingItsPrompts,
 } from '#common/api/documents.ts';
 import { type knowledgePatchRoutes, PATCH_STATUSES } from '#common/api/knowledge-patches.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
@@ -177,7 +178,11 @@ async function refusalOf(
   if (!(await isWritable(c, path, appId))) return refuseSeat(c);
   if (!alwaysInject) return null;
   const documents = await library.listDocuments(ownerOf(c), { includePrivate: true });
-  const others = documents.filter((one) => one.alwaysInject && one.path !== path);
+  const { appId: storedFor = null } = documents.find((one) => one.path === path) ?? {};
+  const others = sharingItsPrompts(
+    { path, appId: appId === undefined ? storedFor : appId },
+    documents,
+  );
   if (others.length < MAX_ALWAYS_INJECT) return null;
   const taken = others.map((one) => one.path).join(', ');
   const message = `at most ${MAX_ALWAYS_INJECT} documents can be always-injected; currently: ${taken}`;

@@ -40,13 +40,17 @@ test('a short question takes its subject from the turns before it', () => {
 const words = 'word '.repeat(30).trim();
 
 test.each([
-  ['fits', ' short ', 'short', []],
+  ['fits', ' short ', 'short', null],
   ['before a heading', `# A\n\n## B\nfew\n## C\n${words}\n## D`, '# A\n\n## B\nfew', ['C', 'D']],
   ['at a paragraph', `# A\n${'x'.repeat(60)}\n\n${words}`, `# A\n${'x'.repeat(60)}`, []],
   ['at a word', `# A\n${words}\n## Late`, `# A\n${'word '.repeat(19).trim()}`, ['Late']],
   ['anywhere', 'x'.repeat(200), 'x'.repeat(100), []],
 ])('a text is cut: %s', (_, content, text, omitted) => {
-  expect(truncateAtHeading(content, 100)).toEqual({ text, omitted });
+  expect(truncateAtHeading(content, 100)).toEqual({
+    text,
+    isCut: omitted !== null,
+    omitted: omitted ?? [],
+  });
 });
 
 test('each document gets its share and says what is missing', () => {
@@ -64,7 +68,7 @@ test('each document gets its share and says what is missing', () => {
   expect(text).toMatch(/^\n\n## Workspace rules \(AGENTS.md\)\nBe kind\n\n## Business context\n/);
   expect(text).toContain('it wins.\n\n### Plan.md\n\nxxx');
   expect(text).toContain(
-    '_(Truncated for length. Omitted sections: H7. Use read_document("Plan.md") if you need them.)_',
+    '_(Truncated for length. Omitted sections: H7. Use read_document("Plan.md") if you need the rest.)_',
   );
   expect(text.endsWith('\n\n### b.md — Notes\n\nShort')).toBe(true);
   const section = formatLibraryContextForContext({ retrieved: [long] });
@@ -81,6 +85,13 @@ test('what was found shares a budget', () => {
   expect(lengthsOf(5000, 5000, 5000, 5000)).toEqual([1200, 1200, 1200]);
   expect(lengthsOf(1000, 1000, 1000, 5000)).toEqual([1000, 1000, 1000, 600]);
   expect(lengthsOf(1, 1, 1, 1, 1)).toHaveLength(4);
+});
+
+test('rules that are cut say so', () => {
+  const [agentsMd, retrieved] = [{ content: 'Be kind.\n\n'.repeat(900) }, [document('a.md', 'Short')]];
+  expect(formatLibraryContextForContext({ agentsMd, retrieved })).toContain(
+    'Be kind.\n\n_(Truncated for length. Use read_document("AGENTS.md") if you need the rest.)_',
+  );
 });
 
 test('rules alone make no context', () => {

@@ -1,6 +1,6 @@
 /** Which documents of the library a prompt gets, within a budget of characters. */
 
-import { ALWAYS_ON_CHAR_BUDGET } from '#common/api/documents.ts';
+import { AGENTS_MD_PATH, ALWAYS_ON_CHAR_BUDGET, RULES_CHAR_BUDGET } from '#common/api/documents.ts';
 import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
 import type { DocumentMatch } from './document-rows.ts';
@@ -11,7 +11,6 @@ const LIMITS = {
   /** Shared by all that were found. */
   retrievedTotal: 3600,
   retrievedPerDoc: 1200,
-  agentsMd: 1200,
   /** A count. */
   maxRetrievedDocs: 4,
 };
@@ -101,8 +100,12 @@ export function formatLibraryContextForContext({
   const documents = [businessContext(alwaysInject), retrievedDocuments(found, retrievedFor)];
   const blocks = documents.filter(Boolean);
   if (blocks.length === 0) return '';
-  const rules = truncateAtHeading(agentsMd?.content ?? '', LIMITS.agentsMd).text;
-  if (rules) blocks.unshift(`## Workspace rules (AGENTS.md)\n${rules}`);
+  const rules = truncateAtHeading(agentsMd?.content ?? '', RULES_CHAR_BUDGET);
+  if (rules.text) {
+    blocks.unshift(
+      `## Workspace rules (AGENTS.md)\n${rules.text}${missingOf(AGENTS_MD_PATH, rules)}`,
+    );
+  }
   return `\n\n${blocks.join('\n\n')}`;
 }
 
@@ -151,23 +154,27 @@ ${sections.join('\n\n')}`;
 
 type CutText = {
   text: string;
+  isCut: boolean;
   /** The titles of the headings that were left out. */
   omitted: string[];
 };
 
-function sectionOf(path: string, title: string | null, { text, omitted }: CutText): string {
-  const section = `### ${title ? `${path} — ${title}` : path}\n\n${text}`;
-  if (omitted.length === 0) return section;
+const sectionOf = (path: string, title: string | null, cut: CutText) =>
+  `### ${title ? `${path} — ${title}` : path}\n\n${cut.text}${missingOf(path, cut)}`;
+
+function missingOf(path: string, { isCut, omitted }: CutText): string {
+  if (!isCut) return '';
   const titles = omitted.slice(0, MAX_OMITTED_TITLES).join(', ');
   const others = omitted.length - MAX_OMITTED_TITLES;
   const more = others > 0 ? `, +${others} more` : '';
-  return `${section}\n\n_(Truncated for length. Omitted sections: ${titles}${more}. Use read_document("${path}") if you need them.)_`;
+  const sections = titles && ` Omitted sections: ${titles}${more}.`;
+  return `\n\n_(Truncated for length.${sections} Use read_document("${path}") if you need the rest.)_`;
 }
 
 /** Cuts before a heading where there is one, so that no section is left half told. */
 export function truncateAtHeading(content: string, budget: number): CutText {
   const whole = content.trim();
-  if (whole.length <= budget) return { text: whole, omitted: [] };
+  if (whole.length <= budget) return { text: whole, isCut: false, omitted: [] };
   const headings = [...whole.matchAll(/^#{1,6}[ \t]+(\S.*)$/gm)].map((match) => ({
     position: match.index,
     title: (match[1] ?? '').trim(),
@@ -177,6 +184,7 @@ export function truncateAtHeading(content: string, budget: number): CutText {
   const from = cutPoint?.position ?? text.length;
   return {
     text,
+    isCut: true,
     omitted: headings.filter(({ position }) => position >= from).map(({ title }) => title),
   };
 }

@@ -39,6 +39,24 @@ export const DEPARTMENTS = [
 /** Characters that every prompt has for the documents that always enter, all of them together. */
 export const ALWAYS_ON_CHAR_BUDGET = 4800;
 
+/** Those that every prompt has for the founder's rules. */
+export const RULES_CHAR_BUDGET = 4800;
+
+type Injected = Pick<CofounderDocument, 'path' | 'appId' | 'alwaysInject'>;
+
+/** The others that always enter a prompt together with this one: of the app that has most, if it's for all. */
+export function sharingItsPrompts<Listed extends Injected>(
+  { path, appId }: Pick<Injected, 'path' | 'appId'>,
+  documents: readonly Listed[],
+): Listed[] {
+  const others = documents.filter((one) => one.alwaysInject && one.path !== path);
+  const ofApps = Map.groupBy(others, (one) => one.appId);
+  const ofAll = ofApps.get(null) ?? [];
+  ofApps.delete(null);
+  const fullest = [...ofApps.values()].toSorted((one, other) => other.length - one.length)[0];
+  return [...ofAll, ...((appId ? ofApps.get(appId) : fullest) ?? [])];
+}
+
 export type CofounderDocument = {
   id: string;
   ownerEmail: string;

@@ -2,9 +2,12 @@ import { AppWindow, Check, CircleAlert, Eye, Lock, TriangleAlert } from 'lucide-
 import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import {
+  AGENTS_MD_PATH,
   ALWAYS_ON_CHAR_BUDGET,
   type CofounderDocument,
   isProtectedPath,
+  RULES_CHAR_BUDGET,
+  sharingItsPrompts,
 } from '#common/api/documents.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
@@ -67,17 +70,17 @@ type DraftEditorProps = {
 
 function DraftEditor({ draft, document, apps }: DraftEditorProps) {
   const { text, save, error } = useStore(draft);
-  const budget = useBudget();
+  const budget = useBudget(document);
   return (
     <div className="ui-fill flex-1">
-      {document.alwaysInject && text.length > budget && (
+      {text.length > budget && (
         <p
           role="status"
           className="flex items-start gap-2 border-b border-warning/30 bg-warning/5 px-4 py-2 text-label text-warning"
         >
           <TriangleAlert aria-hidden className="mt-px size-3.5 shrink-0" />
-          This is longer than the always-on budget. Your Co-founder will read it down to the last
-          heading that fits and be told which sections were dropped.
+          Only the first {formatNumber(budget)} characters enter every prompt, down to the last
+          heading that fits. Your Co-founder is told that there is more.
         </p>
       )}
       <div className="min-h-0 flex-1">
@@ -101,11 +104,13 @@ function DraftEditor({ draft, document, apps }: DraftEditorProps) {
   );
 }
 
-/** Those that always enter share the room. */
-function useBudget(): number {
+/** The characters of it that every prompt has room for: those that always enter share it. */
+function useBudget(document: CofounderDocument): number {
   const documents = useDocuments().data?.documents ?? [];
-  const sharing = documents.filter(({ alwaysInject, size }) => alwaysInject && size > 0).length;
-  return Math.floor(ALWAYS_ON_CHAR_BUDGET / Math.max(sharing, 1));
+  if (document.path === AGENTS_MD_PATH) return RULES_CHAR_BUDGET;
+  if (!document.alwaysInject) return Number.POSITIVE_INFINITY;
+  const others = sharingItsPrompts(document, documents).filter(({ size }) => size > 0);
+  return Math.floor(ALWAYS_ON_CHAR_BUDGET / (others.length + 1));
 }
 
 const CHARS_A_TOKEN = 4;
