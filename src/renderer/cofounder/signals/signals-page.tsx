@@ -7,12 +7,12 @@ import { appTitle, type UserApp, useUserApps } from '#renderer/data/user-apps.ts
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
-import { useDismissSignal, useOpenSignals } from '../data/signals.ts';
+import { MOST_SIGNALS, useDismissSignal, useOpenSignals } from '../data/signals.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
 
 export function SignalsPage() {
@@ -43,17 +43,24 @@ export function SignalsPage() {
         }
       >
         {(reply) => (
-          <ul aria-label="Signals" className="divide-y divide-border">
-            {worstFirst(reply.signals).map((signal) => (
-              <SignalEntry
-                key={signal.id}
-                signal={signal}
-                app={apps.get(signal.app_id)}
-                busy={dismiss.isPending && dismiss.variables.signalId === signal.id}
-                onDismiss={() => dismiss.mutate({ signalId: signal.id })}
-              />
-            ))}
-          </ul>
+          <>
+            <ul aria-label="Signals" className="divide-y divide-border">
+              {worstFirst(reply.signals).map((signal) => (
+                <SignalEntry
+                  key={signal.id}
+                  signal={signal}
+                  app={apps.get(signal.app_id)}
+                  busy={dismiss.isPending && dismiss.variables.signalId === signal.id}
+                  onDismiss={() => dismiss.mutate({ signalId: signal.id })}
+                />
+              ))}
+            </ul>
+            {reply.signals.length === MOST_SIGNALS && (
+              <PageMeta>
+                These are the newest {MOST_SIGNALS}. Older ones appear as you dismiss some.
+              </PageMeta>
+            )}
+          </>
         )}
       </QueryView>
       <Failure error={dismiss.error} />
