@@ -136,7 +136,7 @@ export async function startNotion(company: Company): Promise<NotionService> {
     }),
   );
   app.post('/search', async (c) => {
-    const { filter, query, page_size = 100 } = fieldsOf(await c.req.json());
+    const { filter, query, page_size = 100, start_cursor = 0 } = fieldsOf(await c.req.json());
     const size = Number(page_size);
     if (!(size >= 1 && size <= 100)) {
       const fault = `body.page_size should be ≤ \`100\`, instead was \`${size}\`.`;
@@ -162,12 +162,13 @@ export async function startNotion(company: Company): Promise<NotionService> {
       const fault = `body.filter.value should be ${Object.keys(kinds).join(' or ')}, instead was \`${wanted}\`.`;
       return refuse(c, 400, 'validation_error', `body failed validation: ${fault}`);
     }
-    const more = results.length > size;
+    const [start, end] = [Number(start_cursor), Number(start_cursor) + size];
+    const more = results.length > end;
     return c.json({
       object: 'list',
-      results: results.slice(0, size),
+      results: results.slice(start, end),
       has_more: more,
-      next_cursor: more ? randomUUID() : null,
+      next_cursor: more ? String(end) : null,
     });
   });
   app.get('/databases/:id', (c) => {

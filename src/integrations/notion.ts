@@ -28,17 +28,24 @@ export async function searchNotion(
   token: string,
   { kind, query, limit }: Search,
 ): Promise<LooseRecord[]> {
-  const { results } = await askNotion(token, '/search', {
-    method: 'POST',
-    isRead: true,
-    body: {
-      filter: { property: 'object', value: kind },
-      sort: { direction: 'descending', timestamp: 'last_edited_time' },
-      page_size: Math.min(limit, LARGEST_PAGE),
-      ...(query.trim() && { query: query.trim() }),
-    },
-  });
-  return asArray(results).map(fieldsOf);
+  const found: LooseRecord[] = [];
+  let cursor: unknown;
+  do {
+    const { results, has_more, next_cursor } = await askNotion(token, '/search', {
+      method: 'POST',
+      isRead: true,
+      body: {
+        filter: { property: 'object', value: kind },
+        sort: { direction: 'descending', timestamp: 'last_edited_time' },
+        page_size: Math.min(limit - found.length, LARGEST_PAGE),
+        ...(query.trim() && { query: query.trim() }),
+        ...(cursor ? { start_cursor: cursor } : {}),
+      },
+    });
+    found.push(...asArray(results).map(fieldsOf));
+    cursor = has_more ? next_cursor : null;
+  } while (cursor && found.length < limit);
+  return found;
 }
 
 export const wordsOf = (pieces: unknown): string =>

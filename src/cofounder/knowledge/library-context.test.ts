@@ -88,7 +88,10 @@ test('what was found shares a budget', () => {
 });
 
 test('rules that are cut say so', () => {
-  const [agentsMd, retrieved] = [{ content: 'Be kind.\n\n'.repeat(900) }, [document('a.md', 'Short')]];
+  const [agentsMd, retrieved] = [
+    { content: 'Be kind.\n\n'.repeat(900) },
+    [document('a.md', 'Short')],
+  ];
   expect(formatLibraryContextForContext({ agentsMd, retrieved })).toContain(
     'Be kind.\n\n_(Truncated for length. Use read_document("AGENTS.md") if you need the rest.)_',
   );

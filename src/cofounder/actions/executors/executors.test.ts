@@ -237,6 +237,15 @@ test('a briefing fits into a few lines', () => {
   expect(text.split('\n').at(-1)).toBe('3. [HIGH] Do');
 });
 
+test('however many databases there are, each can be picked', async () => {
+  const [first] = notion.databases;
+  if (!first) throw new Error('The demo has no database.');
+  notion.databases.push(...Array.from({ length: 120 }, () => first));
+  const found = await listNotionDatabases(notion.token);
+  notion.databases.splice(-120);
+  expect(found).toHaveLength(3 + 120 * first.sources.length);
+});
+
 test('a page lands in the database that the owner picked', async () => {
   const page: ExternalAction = {
     type: 'notion_page',

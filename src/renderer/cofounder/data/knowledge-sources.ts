@@ -8,7 +8,7 @@ import { readKnowledgeFile } from './knowledge-file.ts';
 /** What a new source brings along. */
 const LEARNED = [memoryRoutes.listMemoryFacts, memoryRoutes.listMemoryLinks];
 
-export const useKnowledgeSources = () => useApiQuery(routes.listKnowledgeSources, {});
+export const useKnowledgeSources = () => useApiQuery(routes.listKnowledgeSources, { limit: 500 });
 
 export type Material =
   | { kind: 'text'; text: string }

@@ -43,10 +43,13 @@ export const NotionProvider: ActionProvider = {
   },
 };
 
+/** The owner picks one of them. */
+const MOST_DATABASES = 1000;
+
 /** Those that the owner shared with the integration, the last edited first. */
 export async function listNotionDatabases(
   token: string,
-  { limit = 50, query = '' }: { limit?: number; query?: string } = {},
+  { limit = MOST_DATABASES, query = '' }: { limit?: number; query?: string } = {},
 ): Promise<NotionDatabase[]> {
   const found = await searchNotion(token, { kind: 'data_source', query, limit });
   return found.map(({ id, title, url, parent }) => ({

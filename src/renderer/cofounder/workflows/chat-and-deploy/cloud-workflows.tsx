@@ -12,7 +12,7 @@ import { useWorkflowStore } from '../store.ts';
 export function useOtherWorkflows() {
   const openId = useWorkflowStore(({ deploy }) => deploy.workflowId);
   // Whoever opens the dialog wants the newest.
-  const query = useApiQuery(workflowRoutes.listWorkflows, {}, { staleTime: 0 });
+  const query = useApiQuery(workflowRoutes.listWorkflows, { limit: 200 }, { staleTime: 0 });
   const others = query.data?.workflows.filter(({ id }) => id !== openId) ?? [];
   return { query, others };
 }
