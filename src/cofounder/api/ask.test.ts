@@ -298,7 +298,7 @@ test('models that call badly still answer', async () => {
       : { calls: [{ name: 'list_recent_actions', input: { limit: '25', status: 'all' } }] };
   expect(await ask('Read on and on')).toMatchObject({ answer: 'Enough read.' });
   expect(models.conversations.at(-1)?.results).toEqual(
-    Array(4).fill(expect.objectContaining({ output: { actions: [] } })),
+    Array(4).fill(expect.objectContaining({ output: { count: 0, actions: [] } })),
   );
 });
 

@@ -7,7 +7,7 @@ import { isTold } from '#common/missing-days.ts';
 import { overlapOf, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { listAppVersions } from '#integrations/app-store-connect/client/resources.ts';
+import { listAppVersions, nextCursor } from '#integrations/app-store-connect/client/resources.ts';
 import { getAscCredentialsFull } from '#integrations/app-store-connect/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
@@ -160,11 +160,12 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId, appIds }: C
         const credentials = await getAscCredentialsFull(ownerEmail);
         if (!credentials) return { error: 'ASC credentials not configured for this account.' };
         const options = { platform, limit: Math.trunc(limit) };
-        const { data = [] } = await listAppVersions(credentials, app.appId, options);
+        const page = await listAppVersions(credentials, app.appId, options);
+        const { data = [] } = page;
         return {
           appId: app.appId,
           platform,
-          count: data.length,
+          ...(nextCursor(page) ? { hasMore: true } : { count: data.length }),
           versions: data.map(({ id, attributes = {} }) => ({
             id,
             versionString: attributes.versionString ?? null,
@@ -202,10 +203,11 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
       execute: async ({ appId: named = currentAppId, days, type, limit }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;
-        const { data } = await supabase
+        const { data, count } = await supabase
           .from('asc_subscription_events')
           .select(
             'occurred_at, notification_type, subtype, product_id, price_cents, currency, storefront, original_transaction_id',
+            { count: 'exact' },
           )
           .match({
             owner_email: ownerEmail,
@@ -218,7 +220,7 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
         return {
           appId: app.appId,
           window: `${days}d`,
-          count: data.length,
+          count,
           events: data.map((row) => ({
             occurredAt: row.occurred_at,
             type: row.notification_type,

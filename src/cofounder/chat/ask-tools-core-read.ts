@@ -173,6 +173,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
           .from('cofounder_actions')
           .select(
             'id, action_type, status, payload, created_at, reviewed_at, applied_at, result_detail, last_error',
+            { count: 'exact' },
           )
           .eq('owner_email', ownerEmail)
           .eq('app_id', appId);
@@ -182,13 +183,14 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
           .eq('owner_email', ownerEmail)
           .eq('status', 'proposed')
           .neq('app_id', appId);
-        const [{ data }, { count: elsewhere }] = await Promise.all([
+        const [{ data, count }, { count: elsewhere }] = await Promise.all([
           (status === 'all' ? actions : actions.eq('status', status))
             .order('created_at', { ascending: false })
             .limit(Math.trunc(limit)),
           appIds ? others.in('app_id', appIds) : others,
         ]);
         return {
+          count,
           actions: data,
           ...(elsewhere && {
             otherApps: `${counted(elsewhere, 'proposal')} for other apps ${elsewhere === 1 ? 'waits' : 'wait'} for the owner too, under Actions. Say so when they ask what is pending.`,

@@ -63,7 +63,8 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
             ...(term && { term }),
           });
           const issues = nodesOf(found.issues).map(summaryOf);
-          return { count: issues.length, issues };
+          const { hasNextPage: hasMore } = fieldsOf(fieldsOf(found.issues).pageInfo);
+          return { ...(hasMore ? { hasMore } : { count: issues.length }), issues };
         }),
     }),
 
@@ -238,11 +239,15 @@ function summaryOf(issue: LooseRecord) {
 const SUMMARY =
   'id identifier title url priority createdAt updatedAt state { name } team { key name } assignee { name }';
 const LATEST = `query Latest($filter: IssueFilter, $first: Int!) {
-  issues(filter: $filter, first: $first, orderBy: updatedAt) { nodes { ${SUMMARY} } }
+  issues(filter: $filter, first: $first, orderBy: updatedAt) {
+    nodes { ${SUMMARY} }
+    pageInfo { hasNextPage }
+  }
 }`;
 const SEARCH = `query Search($term: String!, $filter: IssueFilter, $first: Int!) {
   issues: searchIssues(term: $term, filter: $filter, first: $first, orderBy: updatedAt) {
     nodes { ${SUMMARY} }
+    pageInfo { hasNextPage }
   }
 }`;
 const GET_ISSUE = `query GetIssue($id: String!) {

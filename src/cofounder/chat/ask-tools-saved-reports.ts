@@ -67,14 +67,16 @@ export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds 
         limit: z.number().min(1).max(50).default(10),
       }),
       execute: async ({ app_id: appId = currentAppId, limit }) => {
-        const { data } = await supabase
+        const { data, count } = await supabase
           .from('cofounder_reports')
-          .select('id, app_id, cadence, headline, period_from, period_to, created_at')
+          .select('id, app_id, cadence, headline, period_from, period_to, created_at', {
+            count: 'exact',
+          })
           .eq('owner_email', ownerEmail)
           .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
           .order('created_at', { ascending: false })
           .limit(Math.trunc(limit));
-        return { appId, count: data.length, reports: data };
+        return { appId, count, reports: data };
       },
     }),
 

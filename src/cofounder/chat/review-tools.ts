@@ -24,14 +24,14 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
   const listed = async (appId: string, filter: ReviewFilter) => {
     const app = await appOf(appId);
     if ('error' in app) return app;
-    const { found, notes } = await listStoreReviews(app, filter);
-    return { appId, count: found.length, reviews: found, ...noted(notes) };
+    const { found, total, notes } = await listStoreReviews(app, filter);
+    return { appId, count: total, reviews: found, ...noted(notes) };
   };
   return {
     get_recent_reviews: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "An app's newest reviews from the App Store and Google Play together; each names its store.",
+        "An app's newest reviews from the App Store and Google Play together; each names its store. `count` is of all that match.",
       inputSchema: z.object({
         appId: anyAppInput,
         limit: limitInput,

@@ -2,7 +2,7 @@
 
 import { allRows } from '#common/all-rows.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { meanOf } from '#common/figures.ts';
+import { meanOf, sumOf } from '#common/figures.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
 import { rounded } from '#common/rounded.ts';
 import { hasAscCredentialsRow } from '#integrations/app-store-connect/credentials.ts';
@@ -51,13 +51,16 @@ type App = { ownerEmail: string; userId: string; builds: StoreBuilds };
 /** What the notes say must reach the owner: silence on a store would pass for "none". */
 type Noted<Found> = { found: Found[]; notes: string[] };
 
+/** `found` holds the newest of `total`. */
+type Listed = Noted<StoreReview> & { total: number };
+
 const THE_BEGINNING = new Date(0);
 
 /** Newest first. */
 export async function listStoreReviews(
   { ownerEmail, userId, builds: { appleId, packageName } }: App,
   filter: ReviewFilter,
-): Promise<Noted<StoreReview>> {
+): Promise<Listed> {
   const stores = await Promise.all([
     appleId ? listAppStoreReviews({ ownerEmail, userId, appleId }, filter) : null,
     packageName && !filter.territory
@@ -70,6 +73,7 @@ export async function listStoreReviews(
       .flatMap(({ found }) => found)
       .sort((one, other) => timeOf(other) - timeOf(one))
       .slice(0, filter.limit),
+    total: sumOf(read.map(({ total }) => total)),
     notes: read.flatMap(({ notes }) => notes),
   };
 }
@@ -81,12 +85,13 @@ type AppStoreApp = { ownerEmail: string; userId: string; appleId: string };
 async function listAppStoreReviews(
   app: AppStoreApp,
   { limit, ratingMax = 5, answered, territory, since = THE_BEGINNING }: ReviewFilter,
-): Promise<Noted<StoreReview>> {
+): Promise<Listed> {
   const notes = await bringNewReviews(app);
   let rows = supabase
     .from('asc_reviews')
     .select(
       'id, rating, title, body, reviewer_nickname, territory, app_version, review_created_at, response_id, response_body, response_state',
+      { count: 'exact' },
     )
     .eq('user_id', app.userId)
     .eq('app_apple_id', app.appleId)
@@ -95,7 +100,7 @@ async function listAppStoreReviews(
   if (territory) rows = rows.eq('territory', territory.toUpperCase());
   if (answered === true) rows = rows.not('response_id', 'is', null);
   if (answered === false) rows = rows.is('response_id', null);
-  const { data } = await rows.order('review_created_at', { ascending: false }).limit(limit);
+  const { data, count } = await rows.order('review_created_at', { ascending: false }).limit(limit);
   const found = data.map(
     (row): StoreReview => ({
       store: 'App Store',
@@ -113,7 +118,7 @@ async function listAppStoreReviews(
       responseState: row.response_state,
     }),
   );
-  return { found, notes };
+  return { found, total: count ?? found.length, notes };
 }
 
 async function bringNewReviews({ ownerEmail, appleId }: AppStoreApp): Promise<string[]> {
@@ -137,12 +142,13 @@ type PlayApp = { ownerEmail: string; packageName: string };
 async function listGooglePlayReviews(
   app: PlayApp,
   { limit, ratingMax = 5, answered, since = THE_BEGINNING }: ReviewFilter,
-): Promise<Noted<StoreReview>> {
+): Promise<Listed> {
   const { found: live, notes } = await readLastWeek(app);
   let rows = supabase
     .from('google_play_reviews')
     .select(
       'review_id, author_name, reviewer_language, star_rating, review_title, review_text, review_last_modified_at, app_version_name, developer_reply_text, developer_reply_last_modified_at',
+      { count: 'exact' },
     )
     .eq('owner_email', app.ownerEmail)
     .eq('package_name', app.packageName)
@@ -151,7 +157,7 @@ async function listGooglePlayReviews(
   if (answered === true) rows = rows.not('developer_reply_text', 'is', null);
   // Those that have been answered since, Google's own tell.
   if (answered === false) rows = rows.is('developer_reply_text', null);
-  const { data } = await rows
+  const { data, count } = await rows
     .order('review_last_modified_at', { ascending: false })
     .limit(limit + live.length);
   const stored = data.map((row) => bulkRowToOwnedReview(app.packageName, row));
@@ -163,7 +169,8 @@ async function listGooglePlayReviews(
         timeOf(review) >= since.getTime() &&
         (answered ?? review.answered) === review.answered,
     );
-  return { found: found.slice(0, limit), notes };
+  const unread = (count ?? data.length) - data.length;
+  return { found: found.slice(0, limit), total: found.length + unread, notes };
 }
 
 async function readLastWeek({ ownerEmail, packageName }: PlayApp): Promise<Noted<OwnedReview>> {

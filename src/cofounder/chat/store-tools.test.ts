@@ -134,7 +134,8 @@ test('reviews name their store, and one that can’t be read is no store without
 
   play.fail({ status: 403, times: 3 });
   expect(await call('get_unanswered_reviews', { ratingMax: 5 })).toMatchObject({
-    count: 5,
+    count: 45,
+    reviews: { length: 5 },
     note: expect.stringMatching(/^The newest reviews on Google Play could not be read/),
   });
   expect(await call('get_review_summary')).toMatchObject({
