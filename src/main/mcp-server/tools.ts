@@ -83,7 +83,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'asc_get_app_metrics',
     description:
-      'The App Store figures of one app in detail, day by day and by country. The newest 90 days unless told otherwise; null is unknown, not zero.',
+      'The App Store figures of one app in detail, day by day, and its 20 largest countries. The newest 90 days unless told otherwise; null is unknown, not zero.',
     path: '/connect/metrics/apps/:appId',
     ...STORE_FIGURES,
     parameters: { ...APPLE_APP, ...DAYS },
