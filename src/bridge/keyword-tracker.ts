@@ -36,6 +36,8 @@ export type LocalKeywordRow = {
 };
 
 export type LocalKeywordDetails = LocalKeywordRow & {
+  /** How many there were in all. */
+  checks: number;
   /** Of the newest checks, the oldest first. */
   history: RankCheck[];
   /** Of the latest successful check. */

@@ -110,6 +110,9 @@ export type MetaLibraryAd = {
 };
 
 /** The ads of the page that stands for an app at Meta. */
+/** More of an app's ads aren't read. */
+export const MOST_META_ADS = 50;
+
 export type MetaAdIntelligence = {
   /** Null where Meta knows no page of that name. */
   pageName: string | null;

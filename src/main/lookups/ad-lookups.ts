@@ -1,6 +1,6 @@
 /** The ads that an app runs at Meta, which knows advertisers by their pages and not by their apps. */
 
-import { META_AD_STATUSES, type MetaAdIntelligence } from '#common/ad-libraries.ts';
+import { META_AD_STATUSES, type MetaAdIntelligence, MOST_META_ADS } from '#common/ad-libraries.ts';
 import {
   findMetaPages,
   type MetaPage,
@@ -8,8 +8,6 @@ import {
 } from '#integrations/ad-libraries/meta-ad-library-scraper.ts';
 import { getOrFetchApp } from '#integrations/store-data/google-play.ts';
 import { lookupAppMetadata } from './store-lookups.ts';
-
-const MAX_ADS = 50;
 
 type Advertiser = { title: string; developer: string | null };
 
@@ -30,7 +28,7 @@ export async function getMetaAdsLocal(
     pageIds: [page.id],
     country: place,
     activeStatus: META_AD_STATUSES.find((one) => one === status) ?? 'ACTIVE',
-    limit: MAX_ADS,
+    limit: MOST_META_ADS,
   });
   return { pageName: page.name, ads };
 }

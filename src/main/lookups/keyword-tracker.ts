@@ -296,11 +296,14 @@ export function getTrackedKeyword(id: string): LocalKeywordDetails | null {
        FROM local_keyword_rank_snapshots WHERE tracked_id = ? ORDER BY checked_at DESC LIMIT ?`,
     )
     .all(id, HISTORY_LIMIT) as RankCheck[];
+  const { checks } = db
+    .prepare('SELECT COUNT(*) AS checks FROM local_keyword_rank_snapshots WHERE tracked_id = ?')
+    .get(id) as { checks: number };
   const rankedApps = db
     .prepare(
       `SELECT rank, store_app_id AS storeAppId, title, developer, icon_url AS iconUrl, rating, reviews
        FROM local_keyword_ranked_apps WHERE tracked_id = ? ORDER BY rank`,
     )
     .all(id) as RankedApp[];
-  return { ...row, history: newest.toReversed(), rankedApps };
+  return { ...row, checks, history: newest.toReversed(), rankedApps };
 }

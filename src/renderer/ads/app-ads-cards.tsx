@@ -1,6 +1,7 @@
 /** Whether any app advertises, where, and since when: one card for each public ad library. */
 
 import type { ReactNode } from 'react';
+import { MOST_META_ADS } from '#common/ad-libraries.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
@@ -131,7 +132,7 @@ export function MetaAdsCard({
     >
       <KpiTile
         label="Ads"
-        value={formatNumber(ads.length)}
+        value={`${formatNumber(ads.length)}${ads.length < MOST_META_ADS ? '' : '+'}`}
         meta={`${formatNumber(ads.filter(({ active }) => active).length)} active`}
       />
       <KpiTile label="Pages" value={pages.length} meta={pages[0]} />

@@ -7,6 +7,7 @@ import {
   META_AD_STATUSES,
   type MetaAdStatus,
   type MetaLibraryAd,
+  MOST_META_ADS,
   NO_META_READER,
 } from '#common/ad-libraries.ts';
 import { counted } from '#common/counted.ts';
@@ -127,6 +128,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
   const count = metaAds.length + appleAds.length;
   const isLoading = shown.some((query) => query.isPending);
   const metaCount = meta.data?.ads.length;
+  const mayBeMore = (metaCount ?? 0) >= MOST_META_ADS;
   const appleCount = apple.data?.summary.totalAds;
   const known = [metaCount, appleCount].filter((one) => one !== undefined);
   const failed = shown.filter((query) => query.isError && !query.data);
@@ -145,9 +147,13 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
           options={[
             {
               value: 'all',
-              label: withCount('All', isLoading || known.length === 0 ? undefined : sumOf(known)),
+              label: withCount(
+                'All',
+                isLoading || known.length === 0 ? undefined : sumOf(known),
+                mayBeMore,
+              ),
             },
-            { value: 'meta', label: withCount('Meta', metaCount) },
+            { value: 'meta', label: withCount('Meta', metaCount, mayBeMore) },
             ...(isApple
               ? [{ value: 'apple', label: withCount('Apple', appleCount) } as const]
               : []),
@@ -218,8 +224,8 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
 const isWithoutReader = (error: Error | null) =>
   error instanceof ApiError && error.code === NO_META_READER;
 
-const withCount = (label: string, count: number | undefined) =>
-  count === undefined ? label : `${label} ${formatNumber(count)}`;
+const withCount = (label: string, count: number | undefined, mayBeMore = false) =>
+  count === undefined ? label : `${label} ${formatNumber(count)}${mayBeMore ? '+' : ''}`;
 
 type AdGridProps = { metaAds: readonly MetaLibraryAd[]; appleAds: readonly AppleRepositoryAd[] };
 
@@ -228,7 +234,10 @@ function AdGrid({ metaAds, appleAds }: AdGridProps) {
   const [appleAd, setAppleAd] = useState<AppleRepositoryAd | null>(null);
   return (
     <>
-      <p className="text-muted">{counted(metaAds.length + appleAds.length, 'ad')}</p>
+      <p className="text-muted">
+        {counted(metaAds.length + appleAds.length, 'ad')}
+        {metaAds.length >= MOST_META_ADS && `, of Meta’s only the first ${MOST_META_ADS}`}
+      </p>
       <div className={GRID}>
         {metaAds.map((ad) => (
           <MetaGridCard key={`meta-${ad.libraryId}`} ad={ad} onSelect={() => setMetaAd(ad)} />

@@ -54,7 +54,7 @@ export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewPr
         <KpiTile label="Pool" value={formatNumber(row.resultCount)} meta="apps competing" />
         <KpiTile
           label="Checks"
-          value={row.history.length}
+          value={formatNumber(row.checks)}
           meta={row.lastCheckedAt ? `last ${formatDate(row.lastCheckedAt)}` : 'never'}
         />
       </MetricStrip>
@@ -92,9 +92,9 @@ function RankHistory({ row }: { row: LocalKeywordDetails }) {
 
 /** Null once there are two ranks to join with a line. */
 export function whyNoChart(
-  row: Pick<LocalKeywordDetails, 'appStoreId' | 'keyword' | 'country' | 'history'>,
+  row: Pick<LocalKeywordDetails, 'appStoreId' | 'keyword' | 'country' | 'history' | 'checks'>,
 ): string | null {
-  const { appStoreId, keyword, country, history } = row;
+  const { appStoreId, keyword, country, history, checks } = row;
   if (!appStoreId) {
     return `No app is tracked for “${keyword}” — only the competing pool and ranked apps are recorded. Select an app to chart its rank over time.`;
   }
@@ -102,6 +102,6 @@ export function whyNoChart(
   if (ranked >= 2) return null;
   if (ranked === 1) return `Refresh again to build rank history for “${keyword}”.`;
   if (history.length === 0) return `Refresh to fetch the first rank for “${keyword}”.`;
-  const times = counted(history.length, 'time');
+  const times = counted(checks, 'time');
   return `Not ranking in the top 200 for “${keyword}” (${country.toUpperCase()}). It has been checked ${times} — try a more specific keyword.`;
 }

@@ -26,7 +26,8 @@ test.each([
   ['7', [check(null), check(null), check(null)], 'It has been checked 3 times — try'],
   ['7', [check(4), check(null), check(6)], null],
 ])('app "%s" with the checks %o has no chart: %s', (appStoreId, history, reason) => {
-  const found = whyNoChart({ appStoreId, keyword: 'notes', country: 'us', history });
+  const checks = history.length;
+  const found = whyNoChart({ appStoreId, keyword: 'notes', country: 'us', history, checks });
   if (reason === null) expect(found).toBeNull();
   else expect(found).toContain(reason);
 });
