@@ -114,23 +114,36 @@ export function useOwnedReviews(scope: ReviewsScope) {
     queryFn: async ({ pageParam }) => {
       const limit = Math.min(MOST_OF_APP, Math.ceil(REVIEWS_AT_ONCE / apps.length));
       const access = { ...(await accessOf(mode)), limit };
-      const asked = apps.filter(({ id }) => pageParam === null || pageParam[id]);
+      const { nextPages, due } = pageParam ?? { nextPages: {} as NextPages, due: null };
+      const asked = apps.filter(({ id }) => !due || due.includes(id));
       const answers = await Promise.allSettled(
-        asked.map((app) => fetchAppReviews(app, platform, access, pageParam?.[app.id])),
+        asked.map((app) => fetchAppReviews(app, platform, access, nextPages[app.id])),
       );
       const page = mergeAppReviews(answers);
-      // One whose older reviews didn't come is asked for them again.
-      const failed = asked.filter((_, place) => answers[place]?.status === 'rejected');
-      const again = failed.flatMap(({ id }) => (pageParam?.[id] ? [[id, pageParam[id]]] : []));
-      return { ...page, nextPages: { ...page.nextPages, ...Object.fromEntries(again) } };
+      // Whoever wasn't asked, or didn't answer, goes on from where it was.
+      const answered = asked.filter((_, place) => answers[place]?.status === 'fulfilled');
+      const others = Object.entries(nextPages).filter(([id]) =>
+        answered.every((app) => app.id !== id),
+      );
+      return { ...page, nextPages: { ...page.nextPages, ...Object.fromEntries(others) } };
     },
-    initialPageParam: null as NextPages | null,
-    getNextPageParam: ({ nextPages }) => (Object.keys(nextPages).length > 0 ? nextPages : null),
+    initialPageParam: null as OlderReviews | null,
+    getNextPageParam: (_, pages) => olderReviews(pages),
     enabled: apps.length > 0,
     // The main process has tried again already.
     retry: false,
     select: joinedPages,
   });
+}
+
+type Pages = readonly ReviewsResult[];
+
+/** All that were read, and of each app that has older ones the time of its last. */
+function readSoFar(pages: Pages) {
+  const reviews = newestFirst(pages.flatMap((page) => page.reviews));
+  const oldest = new Map(reviews.map((review) => [review.app.id, timeOf(review)]));
+  const unfinished = Object.keys(pages.at(-1)?.nextPages ?? {});
+  return { reviews, ends: new Map(unfinished.map((id) => [id, oldest.get(id) ?? 0])) };
 }
 
 /**
@@ -139,12 +152,25 @@ export function useOwnedReviews(scope: ReviewsScope) {
  */
 export function joinedPages({ pages }: Pick<InfiniteData<ReviewsResult>, 'pages'>): ReviewsResult {
   const [first, last] = [pages[0], pages.at(-1)] as [ReviewsResult, ReviewsResult];
-  const reviews = newestFirst(pages.flatMap((page) => page.reviews));
-  const oldest = new Map(reviews.map((review) => [review.app.id, timeOf(review)]));
-  const ends = Object.keys(last.nextPages).map((id) => oldest.get(id) ?? 0);
+  const { reviews, ends } = readSoFar(pages);
   const { liveCount, bulkCount } = first;
-  const known = reviews.filter((review) => timeOf(review) >= Math.max(0, ...ends));
+  const known = reviews.filter((review) => timeOf(review) >= Math.max(0, ...ends.values()));
   return { ...last, liveCount, bulkCount, reviews: known };
+}
+
+type OlderReviews = { nextPages: NextPages; due: readonly string[] };
+
+/** How many more are wanted at a time. */
+const MORE = 100;
+
+/** Only apps are asked that hold the list back: what was read of most reaches much further. */
+export function olderReviews(pages: Pages): OlderReviews | null {
+  const { reviews, ends } = readSoFar(pages);
+  if (ends.size === 0) return null;
+  const hidden = reviews.filter((review) => timeOf(review) < Math.max(...ends.values()));
+  const goal = hidden[MORE - 1] ?? hidden.at(-1);
+  const due = [...ends].filter(([, end]) => !goal || end >= timeOf(goal)).map(([id]) => id);
+  return { nextPages: pages.at(-1)?.nextPages ?? {}, due };
 }
 
 export function useReplyToOwnedReview(scope: ReviewsScope) {

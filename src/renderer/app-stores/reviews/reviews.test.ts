@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OwnedReview } from '#bridge/reviews.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { joinedPages, mergeAppReviews, type ReviewsResult } from './owned-reviews.ts';
+import { joinedPages, mergeAppReviews, olderReviews, type ReviewsResult } from './owned-reviews.ts';
 import {
   buildReviewsSourceDetail,
   fullStars,
@@ -84,6 +84,23 @@ test('the list ends where a busy app goes on, and its next page takes it further
   expect(idsOf(first)).toEqual(['b1', 'b2', 'q1']);
   const second = pageOf('busy', null, reviewOf('b3', '2026-01-15'));
   expect(idsOf(first, second)).toEqual(['b1', 'b2', 'q1', 'b3', 'q2']);
+});
+
+test('older reviews are asked for of the apps that hold the list back, and the others keep their place', () => {
+  const january = (id: string, last: number, first: number) => {
+    const days = Array.from({ length: last - first + 1 }, (_, place) => last - place);
+    return days.map((day) => reviewOf(`${id}${day}`, `2026-01-${String(day).padStart(2, '0')}`));
+  };
+  const apps = [
+    pageOf('busy', 'b', ...january('busy', 31, 30)),
+    pageOf('quiet', 'q', ...['a', 'b', 'c', 'd'].flatMap((name) => january(name, 31, 1))),
+    pageOf('done', null, ...january('done', 31, 5)),
+  ];
+  const first = mergeAppReviews(apps.map((value) => ({ status: 'fulfilled', value })));
+  const nextPages = { busy: 'b', quiet: 'q' };
+  expect(olderReviews([first])).toEqual({ nextPages, due: ['busy'] });
+  expect(olderReviews([pageOf('busy', 'b', ...january('busy', 31, 30))])?.due).toEqual(['busy']);
+  expect(olderReviews([pageOf('done', null, reviewOf('d1', '2026-01-01'))])).toBeNull();
 });
 
 test('the newest of every app stand together, and one app that fails leaves the others', () => {
