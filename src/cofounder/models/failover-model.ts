@@ -4,6 +4,7 @@
  * asked again, by no model of the same failover.
  */
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { wrapLanguageModel } from 'ai';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
@@ -14,6 +15,7 @@ import {
 } from './llm-providers.ts';
 import type { LlmModel } from './provider-clients.ts';
 import {
+  askedPauseMs,
   classifyProviderError,
   LlmProviderError,
   type ProviderAttempt,
@@ -21,6 +23,10 @@ import {
 } from './provider-failures.ts';
 
 const log = createLogger('cofounder:failover');
+
+/** Accounts may use so many tokens a minute. */
+const LONGEST_PAUSE_MS = 90_000;
+const MAX_PAUSES = 5;
 
 type Params = Parameters<LlmModel['doGenerate']>[0];
 type Result = Awaited<ReturnType<LlmModel['doGenerate']>>;
@@ -36,7 +42,9 @@ export type ModelRole = {
 
 type ProviderSwitch = { from: ProviderAttempt; to: ResolvedLlm; use: ModelRole['use'] };
 
-type FailoverObserver = {
+type FailoverOptions = {
+  /** Nobody waits at a screen: who is the last to ask and only had too many requests is asked again later. */
+  isPatient?: boolean;
   onFailure?: (attempt: ProviderAttempt) => Promise<void>;
   onSwitch?: (change: ProviderSwitch) => Promise<void>;
 };
@@ -52,7 +60,7 @@ export type Failover = {
 
 export function createFailover(
   chain: readonly [ResolvedLlm, ...ResolvedLlm[]],
-  { onFailure, onSwitch }: FailoverObserver = {},
+  { isPatient = false, onFailure, onSwitch }: FailoverOptions = {},
 ): Failover {
   const attempts: ProviderAttempt[] = [];
   let position = 0;
@@ -60,7 +68,7 @@ export function createFailover(
   let isExhausted = false;
   const active = () => chain[position] ?? chain[0];
 
-  async function generate(role: ModelRole, params: Params): Promise<Result> {
+  async function generate(role: ModelRole, params: Params, pauses = 0): Promise<Result> {
     isExhausted = false;
     const llm = active();
     const { provider, usingByok } = llm;
@@ -73,6 +81,13 @@ export function createFailover(
       if (abortSignal?.aborted) throw error;
       const failure = timeout.aborted ? hanging(role) : classifyProviderError(error);
       if (!failure) throw error;
+      const isLast = position === chain.length - 1;
+      const pauseMs = isPatient && isLast && failure.kind === 'rate_limit' && askedPauseMs(error);
+      if (typeof pauseMs === 'number' && pauseMs <= LONGEST_PAUSE_MS && pauses < MAX_PAUSES) {
+        log.info('waiting for the provider', { provider, pauseMs });
+        await wait(pauseMs, undefined, abortSignal && { signal: abortSignal });
+        return generate(role, params, pauses + 1);
+      }
       const attempt = { provider, byok: usingByok, ...failure };
       attempts[position] = attempt;
       await onFailure?.(attempt);

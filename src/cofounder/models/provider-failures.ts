@@ -99,10 +99,23 @@ function shorten(text: string): string {
   return clipText(text.split(SEPARATOR)[0] ?? '', MAX_MESSAGE_LENGTH);
 }
 
+/** How long the provider asks to wait; null where it doesn't say. */
+export function askedPauseMs(error: unknown): number | null {
+  for (const { responseHeaders = {}, responseBody } of unwrap(error)) {
+    const { 'retry-after-ms': ms, 'retry-after': seconds } = responseHeaders;
+    // Google says it in the answer.
+    const delay = /"retryDelay":\s*"([\d.]+)s"/.exec(String(responseBody))?.[1];
+    const asked = Number(ms ?? Number(seconds ?? delay) * 1000);
+    if (Number.isFinite(asked)) return asked;
+  }
+  return null;
+}
+
 type WrappingError = Error & {
   status?: unknown;
   statusCode?: unknown;
   responseBody?: unknown;
+  responseHeaders?: Record<string, string>;
   lastError?: unknown;
 };
 

@@ -74,6 +74,27 @@ test('who failed once is left aside: in the run, in its timeline and by the next
   ]);
 });
 
+test('a briefing goes on when its only provider allows more tokens', async () => {
+  const run = { ownerEmail: 'maya@lanternrow.example', appId: '1', runId: crypto.randomUUID() };
+  const logger = new RunLogger(run.runId, run.ownerEmail);
+  const [own] = resolveLlmChain({ llmProvider: 'anthropic' });
+  if (!own) throw new Error('no provider');
+  const failover = createRunFailover([own], { ...run, logger, parentId: null });
+  const ask = () =>
+    generateText({
+      model: failover.model(MODEL_ROLES.research),
+      prompt: 'Good morning',
+      maxRetries: 0,
+    });
+  models.anthropic.fail({ status: 429, retryAfter: 1, times: 3 });
+  await ask();
+  expect(failover.attempts).toEqual([]);
+
+  // A day's limit isn't waited for.
+  models.anthropic.fail({ status: 429, retryAfter: 3600 });
+  await expect(ask()).rejects.toThrow();
+});
+
 test.each([
   ['Asia/Tokyo', 'Thursday, 2026-07-02 (Asia/Tokyo)'],
   ['Mars/Olympus', 'Wednesday, 2026-07-01 (UTC)'],

@@ -21,6 +21,7 @@ export function createRunFailover(
 ): Failover {
   const { logger, parentId } = run;
   return createFailover(chain, {
+    isPatient: true,
     onFailure: async (attempt) => {
       if (!attempt.byok) await reportPlatformProviderFailure(attempt.provider, attempt, run);
     },
