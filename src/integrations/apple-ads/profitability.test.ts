@@ -134,6 +134,18 @@ test('an outage of RevenueCat leaves the spend, and is forgotten by the next que
   expect((await getAppleAdsProfitability(request)).totals.revenue).toBeGreaterThan(0);
 });
 
+test('a project that refuses its key lets nobody ask the others for every app anew', async () => {
+  const [good, bad] = revenueCat.projects.map(({ id }) => `/projects/${id}/`);
+  revenueCat.fail({ on: bad, status: 403, times: 1000 });
+  const request = { ...accounts(0, 1), ...window, level: 'campaign' as const };
+  await getAppleAdsProfitability(request);
+  revenueCat.requests.length = 0;
+  const { meta } = await getAppleAdsProfitability(request);
+  expect(meta.warnings[0]).toContain('RevenueCat did not answer for');
+  expect(revenueCat.requests.filter((path) => path.includes(good ?? ''))).toEqual([]);
+  revenueCat.recover();
+});
+
 test('the revenue is found without a list of the segments', async () => {
   const request = { ...accounts(0, 1), ...window, level: 'campaign' as const };
   revenueCat.fail({ on: '/charts/revenue/options', status: 403, times: 2 });

@@ -15,6 +15,7 @@ import {
   overlapOf,
   type Reading,
 } from '#common/periods.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
 import { readAdsRevenue, readProjectTotals } from '../revenuecat/ads-revenue.ts';
@@ -66,6 +67,8 @@ type ProfitabilityRequest = ProfitabilityQuery & {
 };
 
 const CACHE_TTL_MS = 10 * 60_000;
+/** What a project has told serves all apps of a morning, also while another project doesn't answer. */
+const PROJECT_TTL_MS = HOUR_MS;
 const CAMPAIGN_REPORT_CONCURRENCY = 6;
 
 const NO_REVENUECAT =
@@ -84,14 +87,16 @@ export async function getAppleAdsProfitability(
 ): Promise<AppleAdsProfitabilityResult> {
   const asked = resolveWindow(request);
   // Keys are part of it, so that nobody reads what another's account spent.
-  const question = createHash('sha256').update(JSON.stringify([request, asked]));
-  const key = `asa-profitability:${question.digest('hex')}`;
+  const key = keyOf('asa-profitability', request, asked);
   const { result, isComplete } = await cache.get(key, CACHE_TTL_MS, () =>
     computeProfitability(request, asked),
   );
   if (!isComplete) cache.invalidate(key);
   return result;
 }
+
+const keyOf = (name: string, ...question: unknown[]): string =>
+  `${name}:${createHash('sha256').update(JSON.stringify(question)).digest('hex')}`;
 
 async function computeProfitability(
   request: ProfitabilityRequest,
@@ -116,7 +121,15 @@ async function computeProfitability(
   const projects =
     revenueLevel === 'search_term'
       ? []
-      : await Promise.all(revenueCat.map((project) => readTotals(project, asked).catch(failed)));
+      : await Promise.all(
+          revenueCat.map((project) =>
+            cache
+              .get(keyOf('asa-totals', project, asked), PROJECT_TTL_MS, () =>
+                readTotals(project, asked),
+              )
+              .catch(failed),
+          ),
+        );
   const window = commonWindow(request, asked, projects);
   const account = { credentials, campaigns, window, warnings };
   const parts = level === 'country' ? await readCountries(account) : [];
@@ -366,7 +379,13 @@ async function readRevenue(
   const [bundles, outcomes] = await Promise.all([
     findAppBundles(campaigns).catch(failed),
     Promise.all(
-      projects.map((project) => readProject(project, level, window, currency).catch(failed)),
+      projects.map((project) =>
+        cache
+          .get(keyOf('asa-revenue', project, level, window, currency), PROJECT_TTL_MS, () =>
+            readProject(project, level, window, currency),
+          )
+          .catch(failed),
+      ),
     ),
   ]);
   const known = outcomes.filter((outcome) => outcome !== null);
