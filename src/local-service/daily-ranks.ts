@@ -8,7 +8,12 @@ import type { TableRow } from '#common/database.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { DAY_MS, HOUR_MS, isWithin } from '#common/times.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
-import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
+import {
+  findWatchedApp,
+  keepRanks,
+  type WatchedApp,
+} from '#integrations/keywords/keyword-check.ts';
+import { measureKeyword } from '#integrations/keywords/keyword-metrics.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -42,24 +47,44 @@ export async function measureFollowedKeywords(): Promise<void> {
   const lists = Map.groupBy(await listedTerms(), ({ userAppId, country }) =>
     [userAppId, country].join(' '),
   );
+  const due: DueTerm[] = [];
   for (const terms of lists.values()) {
     const app = buildOf.get(terms[0]?.userAppId ?? '');
-    // A store that can't be read keeps nobody from the other one.
-    if (app) await optional('ranks that are due', undefined, measureList(app, terms));
+    if (app) due.push(...(await optional('ranks that are due', [], dueOfList(app, terms))));
+  }
+  // A store that can't be read keeps nobody from the other one: the others of such a list wait.
+  const waiting = new Set<WatchedApp>();
+  for (const alike of Map.groupBy(due, searchOf).values()) {
+    const followers = alike.filter(({ app }) => !waiting.has(app));
+    const [first] = followers;
+    if (!first) continue;
+    try {
+      const { platform, country } = first.app;
+      const measured = await finishing(measureKeyword(platform, first.keyword, country));
+      for (const { app, keyword } of followers) {
+        await finishing(keepRanks(app, keyword, measured));
+      }
+    } catch (error) {
+      log.warn(`no ranks for "${first.keyword}"`, error);
+      for (const { app } of followers) waiting.add(app);
+    }
   }
 }
+
+type DueTerm = { app: WatchedApp; keyword: string };
+
+/** Several apps may follow the same one. */
+const searchOf = ({ app, keyword }: DueTerm) => [app.platform, app.country, keyword].join(' ');
 
 type Build = Pick<TableRow<'user_apps'>, 'app_id' | 'store_app_id' | 'platform'>;
 
 /** The terms of one app in one country. */
-async function measureList(app: Build, terms: readonly ListedTerm[]): Promise<void> {
+async function dueOfList(app: Build, terms: readonly ListedTerm[]): Promise<DueTerm[]> {
   const [{ country }] = terms as [ListedTerm];
   const storeAppId = app.store_app_id ?? String(app.app_id);
   const watched = await findWatchedApp(parseStorePlatform(app.platform), storeAppId, country);
   const readings = await readKeywordRanks(watched, FOLLOWED_DAYS);
-  for (const keyword of dueTerms(terms, readings)) {
-    await finishing(checkKeyword(watched, keyword));
-  }
+  return [...dueTerms(terms, readings)].map((keyword) => ({ app: watched, keyword }));
 }
 
 type ListedTerm = { userAppId: string; keyword: string; country: string; isHidden: boolean };

@@ -14,7 +14,11 @@ import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { quotedValue } from '#server/database/filter-text.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { type RankedApp, readKeywordRanks, recordKeywordRanks } from './app-store-keywords.ts';
-import { computeOpportunityScore, measureKeyword } from './keyword-metrics.ts';
+import {
+  computeOpportunityScore,
+  type MeasuredKeyword,
+  measureKeyword,
+} from './keyword-metrics.ts';
 import { type KeywordSearch, rankIn } from './keyword-search.ts';
 import { rankChange } from './rank-change.ts';
 
@@ -65,17 +69,26 @@ export async function checkKeyword(
   keyword: string,
   { haste, isWorthwhile = () => true }: CheckOptions = {},
 ): Promise<boolean> {
+  const measured = await measureKeyword(app.platform, keyword, app.country, { haste });
+  const isFound = rankIn(measured.search, app.appId) !== null;
+  if (!isFound && !isWorthwhile(measured.search)) return false;
+  await keepRanks(app, keyword, measured);
+  return true;
+}
+
+/** Where the app and its competitors stand in a search that was made. */
+export async function keepRanks(
+  app: WatchedApp,
+  keyword: string,
+  { search, metrics }: MeasuredKeyword,
+): Promise<void> {
   const { platform, country } = app;
-  const { search, metrics } = await measureKeyword(platform, keyword, country, { haste });
-  const rank = rankIn(search, app.appId);
-  if (rank === null && !isWorthwhile(search)) return false;
   const { resultCount, topAppReviews, updatedAt } = metrics;
   for (const appId of new Set([app.appId, ...app.competitors.map((one) => one.appId)])) {
     const row = { keyword, rank: rankIn(search, appId), resultCount, topAppReviews };
     await recordKeywordRanks(platform, appId, country, [row], updatedAt);
   }
-  await updateRankings(app, keyword, rank, metrics);
-  return true;
+  await updateRankings(app, keyword, rankIn(search, app.appId), metrics);
 }
 
 /** What the owners see in their lists. Whether they have hidden the term stays as it is. */

@@ -96,7 +96,7 @@ export function estimateMetrics(
 /** So many apps are kept with a search. */
 const LISTED_APPS = 50;
 
-type MeasuredKeyword = { search: KeywordSearch; metrics: KeywordMetrics };
+export type MeasuredKeyword = { search: KeywordSearch; metrics: KeywordMetrics };
 
 /** Searches the store, and keeps what that tells of the term itself. Fails when the store can't be asked. */
 export async function measureKeyword(

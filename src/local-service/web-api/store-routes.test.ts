@@ -103,6 +103,21 @@ test('the keywords in the owner’s lists are measured without anybody asking, o
   ]);
 });
 
+test('several apps that follow the same term need one search', async () => {
+  const app = { user_id: maya, app_id: 7, store_app_id: '7', app_name: 'Moonwatch' };
+  const other = (await client.from('user_apps').insert(app).select('id').single()).data.id;
+  await client
+    .from('user_tracked_keywords')
+    .insert(
+      [rowId, other].map((id) => ({ user_id: maya, user_app_id: id, keyword: 'tide chart' })),
+    );
+  store.requests.length = 0;
+  await measureFollowedKeywords();
+  expect(store.requests.filter((path) => path.startsWith('GET /search'))).toHaveLength(1);
+  const { data } = await client.from('app_store_keyword_ranks').select('keyword');
+  expect(data).toHaveLength(2);
+});
+
 test('a search for keywords that a quit has cut off is taken up at the next start', async () => {
   const job = { app_id: appId, country: 'us', device: 'iphone', status: 'running' };
   await client.from('keyword_discovery_jobs').insert(job);
