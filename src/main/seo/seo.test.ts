@@ -500,6 +500,10 @@ test('only a project once scanned by hand is scanned by itself, when its time ha
   expect(await scanDueProjects(owner, tomorrow)).toBe(1);
   const kept = seoDb().prepare('SELECT cache_key FROM seo_serp_snapshots').all();
   expect(kept).toEqual([{ cache_key: expect.stringContaining('tide chart') }]);
+  // The clock ran ahead when the last round began.
+  seoDb().exec("UPDATE seo_projects SET round_began_at = '2999-01-01T00:00:00.000Z'");
+  expect(await scanDueProjects(owner)).toBe(1);
+  expect(await scanDueProjects(owner)).toBe(0);
 
   seoDb().exec('DELETE FROM seo_serp_snapshots');
   provider.failTasks({ on: 'serp', code: 40_101, message: 'Internal SE Server Error.' });

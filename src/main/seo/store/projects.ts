@@ -156,23 +156,23 @@ export function beginRound(projectId: string): void {
     .run(new Date().toISOString(), projectId);
 }
 
-/** Null before the first one. */
+/** Null before the first one. One that a clock ahead of time has dated doesn't hold up the next. */
 export function latestRound(projectId: string): string | null {
   const row = seoDb()
-    .prepare('SELECT round_began_at FROM seo_projects WHERE id = ?')
-    .get(projectId);
+    .prepare('SELECT round_began_at FROM seo_projects WHERE id = ? AND round_began_at <= ?')
+    .get(projectId, new Date().toISOString());
   return row?.round_began_at ? String(row.round_began_at) : null;
 }
 
 /** False while another scan by hand has only just begun. */
 export function claimManualScanSlot({ id }: SeoProject): boolean {
-  const now = Date.now();
+  const now = new Date();
   const claim = seoDb().prepare(
-    `UPDATE seo_projects SET last_manual_scan_at = ? WHERE id = ?
-       AND (last_manual_scan_at IS NULL OR last_manual_scan_at < ?)`,
+    `UPDATE seo_projects SET last_manual_scan_at = ?1 WHERE id = ?2
+       AND (last_manual_scan_at IS NULL OR last_manual_scan_at < ?3 OR last_manual_scan_at > ?1)`,
   );
-  const earliest = new Date(now - MANUAL_SCAN_COOLDOWN_MS).toISOString();
-  return claim.run(new Date(now).toISOString(), id, earliest).changes > 0;
+  const earliest = new Date(now.getTime() - MANUAL_SCAN_COOLDOWN_MS).toISOString();
+  return claim.run(now.toISOString(), id, earliest).changes > 0;
 }
 
 /** The project as it was before the claim. */
