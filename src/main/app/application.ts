@@ -125,6 +125,7 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
     if (!windows.areDrawn || !mainWindow.isOpen()) await quit();
   }
   if (!windows.areDrawn) console.log(addressLine(server));
+  await windowDrawn;
 }
 
 async function builtPages(): Promise<PageSource> {

@@ -1,5 +1,6 @@
 /** Starts the application's services in their order, and says how to end them. */
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '#common/error-message.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { createAuthStorage } from '#main/account/auth-storage.ts';
@@ -57,6 +58,8 @@ import { findMediaFile } from './media-files.ts';
 import { createMenuBarTray, type MenuBarTray } from './tray.ts';
 
 const log = createLogger('app');
+
+const CHECK_AFTER_MS = 3000;
 
 export type RunningServices = {
   application: ReadyApplication;
@@ -150,9 +153,10 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     onRecordChanged: updateTray,
   });
   syncs.recoverInterrupted();
-  // Reading gigabytes would hold up the first picture.
+  // Reading gigabytes would hold up the first picture, and the figures that follow.
   pageLoaded
     .then(async () => {
+      await wait(CHECK_AFTER_MS);
       const damaged = await readElsewhere('damagedStoreFiles', []);
       if (damaged.length > 0) await syncs.idle();
       setDamagedStoreFilesAside(damaged);

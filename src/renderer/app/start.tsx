@@ -29,6 +29,8 @@ import { VIEWS } from './views.tsx';
 
 export async function startPage(): Promise<void> {
   document.documentElement.classList.add('dark');
+  // Begins only with the first text otherwise, which is then laid out twice: first in a font that must be looked for.
+  void document.fonts.load('1rem "Inter Variable"');
   const element = document.getElementById('root');
   if (!element) throw new Error('The page has no #root element.');
   const root = createRoot(element);
