@@ -25,8 +25,11 @@ const { syncAppStoreConnect } = await import('./sync.ts');
 const company = createCompany({ days: 20, countries: 2 });
 let rates: ExchangeRateService;
 
-async function connect(requestsAnHour?: number): Promise<AppStoreConnectService> {
-  const store = await startAppStoreConnect(company, { requestsAnHour });
+async function connect(
+  requestsAnHour?: number,
+  account = company,
+): Promise<AppStoreConnectService> {
+  const store = await startAppStoreConnect(account, { requestsAnHour });
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
   const blob = JSON.stringify({ appStoreConnect: store.credentials });
   const text = Buffer.from(blob).toString('base64');
@@ -53,7 +56,8 @@ test('Apple is asked for what is new or may still be corrected', async () => {
 
   store.requests.length = 0;
   expect((await sync()).failures).toEqual([]);
-  expect(asked('salesReports')).toHaveLength(3 * 6);
+  // The newest six, and every tenth of the older ones.
+  expect(asked('salesReports')).toHaveLength(3 * (6 + 9));
   expect(asked('analytics')).toEqual([]);
   expect(everything()).toEqual(stored);
 
@@ -67,6 +71,20 @@ test('Apple is asked for what is new or may still be corrected', async () => {
   expect(asked('/segments')).toHaveLength(2 * company.apps.length);
   expect(everything()).toEqual(stored);
   await store.close();
+});
+
+test('whoever comes back from another account has all of their sales again', async () => {
+  const sales = () => appStoreDb().prepare('SELECT * FROM asc_daily_metrics ORDER BY 1, 3').all();
+  const stored = sales();
+  const [, , app] = company.apps;
+  const other = { ...company, vendorNumber: '81111111', apps: app ? [app] : [] };
+  for (const account of [other, company]) {
+    const store = await connect(undefined, account);
+    await sync();
+    expect(sales().length === stored.length).toBe(account === company);
+    await store.close();
+  }
+  expect(sales()).toEqual(stored);
 });
 
 test('a sync leaves a part of what Apple answers in an hour to others', async () => {

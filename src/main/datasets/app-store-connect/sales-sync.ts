@@ -66,7 +66,7 @@ export async function syncAscMetrics({
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
   const { dates: asked, ...window } = syncDays(days, 30);
-  const report = `sales ${vendorNumber}`;
+  const report = { name: 'sales', vendorNumber } as const;
   const dates = daysToAsk(report, asked);
   const catalog = await skuCatalogOf(credentials);
   const isListed = catalog.size > 0;

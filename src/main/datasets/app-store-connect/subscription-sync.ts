@@ -39,7 +39,7 @@ export async function syncAscSubscriptionMetrics({
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
   const { dates: wanted, ...window } = syncDays(asked, 90);
-  const report = `subscriptions ${vendorNumber}`;
+  const report = { name: 'subscriptions', vendorNumber } as const;
   const dates = daysToAsk(report, wanted);
   const errors = new SyncErrors();
   const unpriced = new SyncErrors();

@@ -12,7 +12,7 @@ const MOST_AT_ONCE = 200;
 /** A refund shows nowhere else. */
 const UNCHANGED_AT_ONCE = 25;
 
-/** When the purchases were read of whom nothing is stored. */
+/** When the purchases were read of whom nothing is stored, or something may have changed since. */
 export const NEVER = '';
 
 type InTurn = {
@@ -50,5 +50,9 @@ export function customersInTurn(projectId: string, customers: readonly LooseReco
   const unchanged = inTurn.filter(({ isChanged }) => !isChanged).slice(0, UNCHANGED_AT_ONCE);
   const due = new Set([...changed, ...unchanged].map(({ id }) => id));
   const others = inTurn.filter(({ id }) => !due.has(id));
-  return { due: [...due], unread: new Map(others.map(({ id, readAt }) => [id, readAt])) };
+  // The next sync couldn't tell any more that they have changed.
+  const unread = others.map(
+    ({ id, readAt, isChanged }) => [id, isChanged ? NEVER : readAt] as const,
+  );
+  return { due: [...due], unread: new Map(unread) };
 }

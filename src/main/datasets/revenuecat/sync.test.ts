@@ -157,6 +157,11 @@ test('purchases are read within what RevenueCat allows, those that may have chan
   expect(second.size).toBeLessThan(40);
   expect(second.difference(first).size).toBe(25);
   expect(count('revenuecat_transactions')).toBeGreaterThan(bought);
+
+  // More have changed than one sync can read: the others are the next one's.
+  getDb().exec('UPDATE revenuecat_customers SET last_seen_at = 1');
+  const [third, fourth] = [await read(), await read()];
+  expect(third.union(fourth).size).toBe(400);
   await busy.close();
   for (const [name, value] of Object.entries(revenueCat.variables)) vi.stubEnv(name, value);
 });
