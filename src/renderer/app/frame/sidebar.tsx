@@ -16,7 +16,7 @@ import { TERMINAL_KEYS } from '#renderer/terminal/keys.ts';
 import { useTerminalStore } from '#renderer/terminal/store.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { findable } from '#renderer/ui/findable.ts';
+import { findable, SHORT_LIST } from '#renderer/ui/findable.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
@@ -195,6 +195,21 @@ function AppTiles({
     const open = openId && tiles.current?.querySelector('[aria-current]');
     if (open) open.scrollIntoView({ block: 'nearest' });
   }, [openId]);
+  // Behind many apps nobody would find it.
+  const isLong = shell.apps.length > SHORT_LIST;
+  const adding = (
+    <SidebarTooltip label="Add app" collapsed={isCollapsed}>
+      <button
+        type="button"
+        title={isCollapsed ? undefined : 'Add app'}
+        aria-label="Add app"
+        onClick={shell.openAddApp}
+        className={myAppsTileClassName({ isSidebarCollapsed: isCollapsed, dashed: true })}
+      >
+        <Plus aria-hidden className="size-4" />
+      </button>
+    </SidebarTooltip>
+  );
   return (
     // Many apps scroll by themselves, so that the views below them stay in sight.
     <div
@@ -204,6 +219,7 @@ function AppTiles({
         isCollapsed ? 'max-h-58 justify-items-center' : 'max-h-64 min-h-12 grid-cols-5',
       )}
     >
+      {isLong && adding}
       {findable(shell.apps, appTitle).map((app) => {
         const label = appTitle(app);
         const isActive = openId === app.id;
@@ -231,17 +247,7 @@ function AppTiles({
           </SidebarTooltip>
         );
       })}
-      <SidebarTooltip label="Add app" collapsed={isCollapsed}>
-        <button
-          type="button"
-          title={isCollapsed ? undefined : 'Add app'}
-          aria-label="Add app"
-          onClick={shell.openAddApp}
-          className={myAppsTileClassName({ isSidebarCollapsed: isCollapsed, dashed: true })}
-        >
-          <Plus aria-hidden className="size-4" />
-        </button>
-      </SidebarTooltip>
+      {!isLong && adding}
     </div>
   );
 }
