@@ -140,7 +140,7 @@ export const confirmCompanyProfile: Handler<typeof companyRoutes.confirmCompanyP
   given,
 ) => {
   const ownerEmail = ownerOf(c);
-  const appIds = profileList(given.appIds, 50, 60);
+  const appIds = profileList(given.appIds, Number.POSITIVE_INFINITY, 60);
   if (![null, ...appIds].every((appId) => isAppOfSeat(c, appId))) return refuseSeat(c);
   await Promise.all([
     confirmCompany(ownerEmail),
