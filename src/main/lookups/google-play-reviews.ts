@@ -7,6 +7,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import type { DataMode } from '#common/providers.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { type GooglePlayReviewsPage, listReviews } from '#integrations/google-play/client.ts';
 import {
   type BulkReviewRow,
@@ -128,6 +129,23 @@ async function readLiveReviews(packageName: string, access: ReviewsAccess): Prom
   }
 }
 
+/** Google answers 200 such requests an hour for each app: older pages go on with what the first one has read. */
+const LATELY_MS = HOUR_MS / 4;
+const lately = new Map<string, { readAt: number; live: LiveReviews }>();
+
+async function liveReviewsOf(
+  packageName: string,
+  offset: number,
+  access: ReviewsAccess,
+): Promise<LiveReviews> {
+  const key = `${access.mode} ${packageName}`;
+  const known = offset > 0 ? lately.get(key) : undefined;
+  if (known && Date.now() - known.readAt < LATELY_MS) return known.live;
+  const live = await readLiveReviews(packageName, access);
+  if (live.liveError === null) lately.set(key, { readAt: Date.now(), live });
+  return live;
+}
+
 type Page = { offset: number; limit: number };
 
 export function readReviewsPage(
@@ -154,7 +172,7 @@ export async function getGooglePlayReviewsPayload(
   access: ReviewsAccess,
 ): Promise<OwnedReviewsPayload> {
   const offset = /^\d+$/.test(pageToken ?? '') ? Number(pageToken) : 0;
-  const { reviews, source, liveError } = await readLiveReviews(packageName, access);
+  const { reviews, source, liveError } = await liveReviewsOf(packageName, offset, access);
   const page = readReviewsPage(packageName, reviews, { offset, limit });
   if (liveError && page.bulkCount === 0) throw new Error(liveError);
   return { ...page, source, liveCount: reviews.length, liveError };

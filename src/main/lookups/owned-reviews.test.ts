@@ -156,8 +156,11 @@ test('Google Play reviews are those of the last week and of the reports', async 
   expect(page).toMatchObject({ bulkCount: 121, liveCount: live.reviews.length });
   expect(page.nextPageToken).toBe('100');
   expect(page.reviews[0]).toMatchObject({ id: newest.id, title: 'From a report' });
+  // Google answers only so often: it isn't asked again for older ones.
+  const asked = play.requests.length;
   const last = await getOwnedReviewsPayload({ ...google, limit: 100, pageToken: '100' });
   expect(last.reviews).toHaveLength(120 + live.reviews.length - 100);
+  expect(play.requests).toHaveLength(asked);
 
   play.fail({ on: '/reviews', status: 403 });
   expect(await getOwnedReviewsPayload(google)).toMatchObject({
