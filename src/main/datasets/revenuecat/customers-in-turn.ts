@@ -6,9 +6,6 @@
 import type { LooseRecord } from '#common/loose-values.ts';
 import { revenueCatDb } from './tables.ts';
 
-/** Two requests each, within what a project may ask in a minute. */
-const MOST_AT_ONCE = 200;
-
 /** A refund shows nowhere else. */
 const UNCHANGED_AT_ONCE = 25;
 
@@ -21,7 +18,11 @@ type InTurn = {
   unread: Map<string, string>;
 };
 
-export function customersInTurn(projectId: string, customers: readonly LooseRecord[]): InTurn {
+export function customersInTurn(
+  projectId: string,
+  customers: readonly LooseRecord[],
+  mostChanged: number,
+): InTurn {
   const stored = revenueCatDb()
     .prepare(
       `SELECT customer_id AS id, last_seen_at AS seenAt, last_synced_at AS readAt,
@@ -46,7 +47,7 @@ export function customersInTurn(projectId: string, customers: readonly LooseReco
       };
     })
     .sort((one, other) => one.readAt.localeCompare(other.readAt));
-  const changed = inTurn.filter(({ isChanged }) => isChanged).slice(0, MOST_AT_ONCE);
+  const changed = inTurn.filter(({ isChanged }) => isChanged).slice(0, mostChanged);
   const unchanged = inTurn.filter(({ isChanged }) => !isChanged).slice(0, UNCHANGED_AT_ONCE);
   const due = new Set([...changed, ...unchanged].map(({ id }) => id));
   const others = inTurn.filter(({ id }) => !due.has(id));

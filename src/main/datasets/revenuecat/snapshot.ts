@@ -85,6 +85,7 @@ export async function fetchProjectSnapshot(
   project: RevenueCatProject,
   days: SyncDays,
   log: SyncLog,
+  mostCustomers: number,
 ): Promise<ProjectSnapshot> {
   const about = { projectId: project.id };
   const window = { start_date: days.startDate, end_date: days.endDate };
@@ -153,7 +154,7 @@ export async function fetchProjectSnapshot(
     log,
     'transactions',
     about,
-    () => transactionsOf(apiKey, project, customers, call),
+    () => transactionsOf(apiKey, project, customers, mostCustomers, call),
     ({ transactions, unread, failedCustomers }) => ({
       transactions: transactions.length,
       unread: unread.size,
@@ -195,9 +196,10 @@ async function transactionsOf(
   apiKey: string,
   project: RevenueCatProject,
   customers: readonly LooseRecord[],
+  mostCustomers: number,
   call: RevenueCatCall,
 ): Promise<Pick<ProjectSnapshot, 'transactions' | 'unread' | 'failedCustomers'>> {
-  const { due, unread } = customersInTurn(project.id, customers);
+  const { due, unread } = customersInTurn(project.id, customers, mostCustomers);
   let failedCustomers = 0;
   const found = await pMap(due, CUSTOMERS_AT_A_TIME, async (customerId) => {
     try {

@@ -131,17 +131,16 @@ test('what fails keeps the data of its last good sync, and is named', async () =
   expect(count('revenuecat_customers')).toBe(110);
 });
 
-test('purchases are read within what RevenueCat allows, those that may have changed first', async () => {
-  const one = createCompany({ apps: 1, days: 2, countries: 1 });
-  const busy = await startRevenueCat(one, 430);
+test('of many projects purchases are read in turn, those that may have changed first', async () => {
+  const many = createCompany({ apps: 11, days: 2, countries: 1 });
+  const busy = await startRevenueCat(many, 230);
+  const [project] = busy.projects;
   for (const [name, value] of Object.entries(busy.variables)) vi.stubEnv(name, value);
   const read = async () => {
     busy.requests.length = 0;
     await syncRevenueCat([busy.accountKey], log);
-    const asked = busy.requests.flatMap(
-      (path) => /customers\/(.+)\/purchases/.exec(path)?.[1] ?? [],
-    );
-    return new Set(asked);
+    const asked = busy.requests.filter((path) => path.includes(`/projects/${project?.id}/`));
+    return new Set(asked.flatMap((path) => /customers\/(.+)\/purchases/.exec(path)?.[1] ?? []));
   };
   const first = await read();
   expect(first.size).toBe(200);

@@ -39,6 +39,13 @@ const REVENUE_ATTRIBUTION_DAYS = 365;
 /** RevenueCat counts the requests of each by itself. */
 const PROJECTS_AT_ONCE = 4;
 
+/**
+ * Whose purchases are read needs two requests each, and RevenueCat answers 480 a minute. With few projects there is
+ * time to wait for all; of many, each sync reads some.
+ */
+const FEW_PROJECTS = 10;
+const CUSTOMERS_OF_MANY = 200;
+
 const log = createLogger('revenuecat-sync');
 
 export const syncSavedKeys: RunSync = async () => syncRevenueCat(await listRevenueCatKeys());
@@ -79,13 +86,21 @@ export async function syncRevenueCat(
   });
   const days = { startDate: isoDaysAgo(REVENUE_ATTRIBUTION_DAYS), endDate: isoDaysAgo(1) };
   const window = { from: days.startDate, to: days.endDate };
+  const isFew = assignments.length <= FEW_PROJECTS;
+  const mostCustomers = isFew ? Number.POSITIVE_INFINITY : CUSTOMERS_OF_MANY;
   const failedProjects = new SyncErrors();
   const projectRead = countProgress('RevenueCat', assignments.length, 'project');
   let [rows, synced, failedCustomers] = [0, 0, 0];
   await pMap(assignments, PROJECTS_AT_ONCE, async ({ keyId, project }) => {
     const projectStarted = performance.now();
     try {
-      const snapshot = await fetchProjectSnapshot(keys.get(keyId) ?? '', project, days, write);
+      const snapshot = await fetchProjectSnapshot(
+        keys.get(keyId) ?? '',
+        project,
+        days,
+        write,
+        mostCustomers,
+      );
       // At once: whatever ends the sync, what was read is there.
       rows += writeSnapshot(db, window, snapshot, syncedAt);
       synced += 1;
