@@ -14,6 +14,7 @@ import {
   SelectValue,
 } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { FirstRows } from '#renderer/ui/layout/first-rows.tsx';
 import {
   Table,
   TableBody,
@@ -321,15 +322,17 @@ function FindKeywordTable({
             No keyword matches the current filters.
           </TableEmpty>
         )}
-        {rows.map((row) => (
-          <FindKeywordLine
-            key={row.keyword}
-            row={row}
-            isPicked={selected.has(row.keyword)}
-            onToggle={() => onToggle(row.keyword)}
-            showCompetitorRank={showCompetitorRank}
-          />
-        ))}
+        <FirstRows rows={rows} colSpan={showCompetitorRank ? 6 : 5}>
+          {(row) => (
+            <FindKeywordLine
+              key={row.keyword}
+              row={row}
+              isPicked={selected.has(row.keyword)}
+              onToggle={() => onToggle(row.keyword)}
+              showCompetitorRank={showCompetitorRank}
+            />
+          )}
+        </FirstRows>
       </TableBody>
     </Table>
   );

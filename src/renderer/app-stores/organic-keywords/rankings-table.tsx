@@ -3,6 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import { FirstRows } from '#renderer/ui/layout/first-rows.tsx';
 import {
   Table,
   TableBody,
@@ -59,15 +60,17 @@ export function RankingsTable({ rankings, selected, onSelect, ...table }: Rankin
         </TableRow>
       </TableHeader>
       <TableBody>
-        {rankings.map((ranking) => (
-          <RankingRow
-            key={ranking.id}
-            ranking={ranking}
-            isSelected={selected.has(ranking.keyword)}
-            onToggle={() => onSelect(selected.symmetricDifference(new Set([ranking.keyword])))}
-            {...table}
-          />
-        ))}
+        <FirstRows rows={rankings} colSpan={9}>
+          {(ranking) => (
+            <RankingRow
+              key={ranking.id}
+              ranking={ranking}
+              isSelected={selected.has(ranking.keyword)}
+              onToggle={() => onSelect(selected.symmetricDifference(new Set([ranking.keyword])))}
+              {...table}
+            />
+          )}
+        </FirstRows>
       </TableBody>
     </Table>
   );

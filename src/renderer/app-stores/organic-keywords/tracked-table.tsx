@@ -8,6 +8,7 @@ import { resolveTrendsAppId, resolveTrendsCountry } from '#renderer/data/hosted-
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { FirstRows } from '#renderer/ui/layout/first-rows.tsx';
 import {
   Table,
   TableBody,
@@ -84,16 +85,18 @@ export function AppTrackedKeywordsMatrix({
           </TableRow>
         </TableHeader>
         <TableBody>
-          {tracked.toSorted(byKeyword).map((row) => (
-            <TrackedKeywordTableRow
-              key={row.id}
-              row={row}
-              app={buildOf(row, builds, app)}
-              isRemoving={removingId === row.id}
-              onRequestRemove={() => setAsked(row)}
-              onOpenDetail={() => onOpenDetail(row)}
-            />
-          ))}
+          <FirstRows rows={tracked.toSorted(byKeyword)} colSpan={6}>
+            {(row) => (
+              <TrackedKeywordTableRow
+                key={row.id}
+                row={row}
+                app={buildOf(row, builds, app)}
+                isRemoving={removingId === row.id}
+                onRequestRemove={() => setAsked(row)}
+                onOpenDetail={() => onOpenDetail(row)}
+              />
+            )}
+          </FirstRows>
         </TableBody>
       </Table>
       <ConfirmDialog
