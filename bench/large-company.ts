@@ -1,18 +1,21 @@
 /**
- * An agency with 60 apps and years of figures against one with 8: what a start, the screens with the most rows
- * and the co-founder's import take. Processor time and bytes, which a busy machine changes least.
+ * An agency with 60 apps and years of figures against one with 8: what a start, every page and the co-founder's
+ * import take. Processor time and bytes, which a busy machine changes least.
  */
 
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import { sumOf } from '#common/figures.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
-import { createLargeCompany, fillLargeCompany, LONG_CHAT } from '../demo/large-company.ts';
+import { createLargeCompany, fillLargeCompany } from '../demo/large-company.ts';
 import { startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { type Instance, instanceEnvironment, startInstance } from '../e2e/harness.ts';
 import type { Figure } from '../scripts/bench.ts';
+import type { Held } from './watch/held.ts';
+import { type Asked, type BridgeRequest, heldBy, visitPages } from './watch/pages.ts';
 
 const SIZES = [8, 60];
 const KEPT_FOLDER = path.resolve(import.meta.dirname, '../.cache/bench');
@@ -22,19 +25,14 @@ export default async function largeCompany(): Promise<Figure[]> {
   for (const apps of SIZES) folders.set(apps, await companyFolder(apps));
   const figures = [await startRatio([...folders.values()])];
   for (const [apps, folder] of folders) {
-    const instance = await start(folder);
-    try {
-      figures.push(...(await requests(instance, apps)), ...(await screens(instance, apps)));
-    } finally {
-      await instance.stop();
-    }
+    if (apps === Math.max(...SIZES)) figures.push(...(await pages(folder, apps)));
     figures.push(importOfNothingNew(folder, apps));
   }
   return figures;
 }
 
-async function start(folder: string): Promise<Instance> {
-  const instance = await startInstance({ folder });
+async function start(folder: string, environment = {}): Promise<Instance> {
+  const instance = await startInstance({ folder, environment });
   await instance.page.getByText('Your apps').waitFor({ timeout: 60_000 });
   return instance;
 }
@@ -56,21 +54,27 @@ async function startRatio(folders: readonly string[]): Promise<Figure> {
   return { name, value: large / small, unit: 'times', limit: 1.1 };
 }
 
-/** Made once a week: later its newest figures would be too old for the screens. */
+const outsideOf = (apps: number) => ({ company: createLargeCompany(apps), customersPerProject: 5 });
+
+/** Made once a week, since later its newest figures would be too old for the screens, or once it is made otherwise. */
 async function companyFolder(apps: number): Promise<string> {
   const folder = path.join(KEPT_FOLDER, `${apps}-apps`);
   const filled = path.join(folder, 'filled');
-  const madeAt = statSync(filled, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  if (Date.now() - madeAt < 7 * DAY_MS) return folder;
+  const recipe = readFileSync(
+    path.resolve(import.meta.dirname, '../demo/large-company.ts'),
+    'utf8',
+  );
+  const isNew =
+    Date.now() - (statSync(filled, { throwIfNoEntry: false })?.mtimeMs ?? 0) < 7 * DAY_MS;
+  if (isNew && readFileSync(filled, 'utf8') === recipe) return folder;
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
-  const company = createLargeCompany(apps);
-  const outside = await startOutsideServices({ company, customersPerProject: 5 });
+  const outside = await startOutsideServices(outsideOf(apps));
   const environment = await instanceEnvironment(folder, { outside });
-  await fillOwnerAccount(outside, environment);
-  await fillLargeCompany(company, environment);
+  await fillOwnerAccount(outside, environment, { hasStudio: true });
+  await fillLargeCompany(outside.company, environment);
   await outside.close();
-  writeFileSync(filled, '');
+  writeFileSync(filled, recipe);
   return folder;
 }
 
@@ -80,55 +84,57 @@ function processorTime({ process: { pid } }: Instance): number {
   return (Number(times[11]) + Number(times[12])) * 10;
 }
 
-const ROUNDS = 10;
-/** The quickest counts: what a start leaves behind, such as the check of the store, goes on beside the others. */
-const SERIES = 3;
+/** There are some two hundred: the window's lists may have changed so that their pages aren't found. */
+const FEWEST_PAGES = 150;
 
-/** What the main process does for one request, and how much it sends. */
-async function requests(instance: Instance, apps: number): Promise<Figure[]> {
-  const asked = {
-    'search terms of 28 days': () =>
-      instance.call('getKeywordIntelligence', { level: 'search_term', days: 28 }),
-    'what customers paid in a year': () => instance.call('getRevenueCatRevenue', { days: 365 }),
-    'subscriptions of a year': () => instance.call('getAscSubscriptions', { days: 365 }),
-    'tracked keywords': () => instance.call('getKeywordRankData'),
-    'the overview': () => instance.call('getDesktopOverview'),
-  };
-  const figures: Figure[] = [];
-  for (const [name, ask] of Object.entries(asked)) {
-    const bytes = JSON.stringify(await ask()).length;
-    const times: number[] = [];
-    for (let series = 0; series < SERIES; series += 1) {
-      const before = processorTime(instance);
-      for (let round = 0; round < ROUNDS; round += 1) await ask();
-      times.push((processorTime(instance) - before) / ROUNDS);
+const LIMITS = { ms: 20, MB: 1, nodes: 3000 };
+
+/** Every page, with all that its owner's keys lead to. Told are those over a limit, or else the one nearest to it. */
+async function pages(folder: string, apps: number): Promise<Figure[]> {
+  const outside = await startOutsideServices(outsideOf(apps));
+  const environment = await instanceEnvironment(folder, { outside });
+  await fillOwnerAccount(outside, environment, { isMade: true });
+  const instance = await start(folder, {
+    ...(outside.variables as Record<string, string>),
+    NODE_OPTIONS: `--import=${path.resolve(import.meta.dirname, 'watch/held.ts')}`,
+  });
+  try {
+    const figures: Figure[] = [];
+    const add = (name: string, value: number, unit: keyof typeof LIMITS) =>
+      figures.push({ name, value, unit, limit: LIMITS[unit] });
+    const seen = await visitPages(instance);
+    if (seen.length < FEWEST_PAGES) throw new Error(`Only ${seen.length} pages were found.`);
+    for (const { name, nodes, asked, held } of seen) {
+      const [largest] = asked.toSorted((one, other) => other.bytes - one.bytes);
+      add(name, nodes, 'nodes');
+      add(`${name}: ${largest?.name}`, sumOf(asked.map(({ bytes }) => bytes)) / 1e6, 'MB');
+      const long = held.filter(({ ms }) => ms > LIMITS.ms);
+      if (long.length === 0) add(name, Math.max(0, ...held.map(({ ms }) => ms)), 'ms');
+      for (const [what, request] of readsDuring(asked, long)) {
+        add(`${name}: ${what}`, await heldBy(instance, request), 'ms');
+      }
     }
-    const value = Math.min(...times);
-    const title = `${name}, ${apps} apps`;
-    figures.push({ name: title, value, unit: 'ms', limit: 20 });
-    figures.push({ name: title, value: bytes / 1e6, unit: 'MB', limit: 1 });
+    return Object.keys(LIMITS).flatMap((unit) => {
+      const [worst, ...others] = figures
+        .filter((figure) => figure.unit === unit)
+        .sort((one, other) => other.value - one.value);
+      return worst ? [worst, ...others.filter(({ value, limit }) => value > limit)] : [];
+    });
+  } finally {
+    await instance.stop();
+    await outside.close();
   }
-  return figures;
 }
 
-/** By their buttons, with a part that each draws once it has its data. */
-const SCREENS: Record<string, (page: Page) => Locator> = {
-  Overview: (page) => page.getByRole('columnheader', { name: 'Category' }),
-  'Local Keyword': (page) => page.getByRole('columnheader', { name: 'Pool' }),
-  'Apple Search Ads': (page) => page.getByRole('columnheader', { name: 'Spend' }),
-  [LONG_CHAT]: (page) => page.getByRole('list', { name: 'Conversation' }).getByRole('listitem'),
-};
-
-async function screens({ page }: Instance, apps: number): Promise<Figure[]> {
-  const figures: Figure[] = [];
-  for (const [name, part] of Object.entries(SCREENS)) {
-    if (name === LONG_CHAT) await page.getByRole('button', { name: 'Local Chat' }).first().click();
-    await page.getByRole('button', { name }).first().click();
-    await part(page).first().waitFor({ timeout: 60_000 });
-    const value = await page.locator('main *').count();
-    figures.push({ name: `${name}, ${apps} apps`, value, unit: 'nodes', limit: 3000 });
+/** Under way while the main process was busy; one of each kind. */
+function readsDuring(asked: readonly Asked[], held: readonly Held[]): Map<string, BridgeRequest> {
+  const reads = new Map<string, BridgeRequest>();
+  for (const { name, request, from, to } of asked) {
+    const isRead = (fieldsOf(request?.args[0]).method ?? 'GET') === 'GET';
+    const isSuspect = held.some(({ ms, at }) => from <= at && to >= at - ms);
+    if (request && isRead && isSuspect) reads.set(name, request);
   }
-  return figures;
+  return reads;
 }
 
 /** The second import of a process that has just begun, as before its first answer. */

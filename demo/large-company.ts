@@ -108,8 +108,43 @@ async function fillMemory({ apps, ownerEmail }: Company): Promise<void> {
     select '${ownerEmail}', id, 'Changed ' || name || ' since ' || sentence, ${meaning}, ${age} ${memories}`);
   await db.exec("set maintenance_work_mem = '200MB'");
   for (const { statement } of indexes.rows) await db.exec(statement);
+  await db.exec(workOf(ownerEmail));
   await db.close();
 }
+
+/** What Launchmate has written, proposed and noticed, the newest first. Three proposals an app still wait. */
+const workOf = (ownerEmail: string) => `
+  create temp table work as
+    select '${ownerEmail}' as owner, apps.id as app, name, sentence, sentences.place,
+      now() - sentences.place * interval '1 day' - apps.place * interval '1 minute' as at
+    from apps, sentences;
+  insert into cofounder_runs (owner_email, app_id, status, trigger_source, cadence, started_at, completed_at)
+    select owner, app, 'completed', 'schedule', 'daily', at, at + interval '5 minutes'
+    from work where place < 60;
+  insert into cofounder_reports (owner_email, app_id, cadence, created_at, report)
+    select owner, app, 'daily', at, jsonb_build_object(
+      'schemaVersion', 1, 'appId', app, 'country', 'us', 'headline', name || ': ' || sentence,
+      'health', jsonb_build_object('asoScore', 70, 'downloadsLast7d', 900 + place),
+      'highlights', jsonb_build_array(
+        jsonb_build_object('title', sentence, 'detail', repeat(sentence || '. ', 6), 'impact', 'neutral')),
+      'briefingMarkdown', repeat('- ' || sentence || E'\\n', 40))
+    from work where place < 60;
+  insert into cofounder_actions
+      (owner_email, app_id, fingerprint, action_type, payload, status, created_at, reviewed_at, applied_at)
+    select owner, app, app || ' ' || place, 'linear_issue',
+      jsonb_build_object('type', 'linear_issue', 'title', name || ': ' || sentence,
+        'description', repeat(sentence || '. ', 10)),
+      case when place < 3 then 'proposed' else 'applied' end, at,
+      case when place >= 3 then at end, case when place >= 3 then at end
+    from work where place < 60;
+  insert into cofounder_signals (owner_email, app_id, kind, severity, fingerprint, summary, status, created_at)
+    select owner, app, 'anomaly', 'medium', place::text, name || ': ' || sentence,
+      case when place < 5 then 'open' else 'resolved' end, at
+    from work where place < 60;
+  insert into cofounder_documents (owner_email, app_id, path, title, content, content_size, created_at, updated_at)
+    select owner, app, lower(name) || '/' || place || '.md', sentence, repeat(sentence || '. ', 40), 1500, at, at
+    from work where place < 84;
+  analyze;`;
 
 const vector = (sentence: string) => JSON.stringify(embed(sentence));
 
