@@ -134,8 +134,8 @@ const workOf = (ownerEmail: string) => `
     select owner, app, app || ' ' || place, 'linear_issue',
       jsonb_build_object('type', 'linear_issue', 'title', name || ': ' || sentence,
         'description', repeat(sentence || '. ', 10)),
-      case when place < 3 then 'proposed' else 'applied' end, at,
-      case when place >= 3 then at end, case when place >= 3 then at end
+      case when place % 20 = 1 then 'proposed' else 'applied' end, at,
+      case when place % 20 <> 1 then at end, case when place % 20 <> 1 then at end
     from work where place < 60;
   insert into cofounder_signals (owner_email, app_id, kind, severity, fingerprint, summary, status, created_at)
     select owner, app, 'anomaly', 'medium', place::text, name || ': ' || sentence,

@@ -17,6 +17,7 @@ import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDate, formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
+import { FirstOf } from '#renderer/ui/layout/first-rows.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { LinkedText } from '#renderer/ui/linked-text.tsx';
@@ -163,19 +164,25 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
                     )
                   }
                 >
-                  {cards.map((card) => (
-                    <BoardCard
-                      key={card.id}
-                      {...viewOf(card)}
-                      item={card}
-                      isOpen={card.id === openId}
-                      onOpen={() => setOpenId(card.id)}
-                      isChosen={waiting.length > 1 ? chosen.includes(card) : undefined}
-                      onChoose={() =>
-                        setChosenIds(chosenIds.symmetricDifference(new Set([card.id])))
-                      }
-                    />
-                  ))}
+                  <FirstOf
+                    items={cards}
+                    atOnce={CARDS_AT_ONCE}
+                    last={(more) => <li className="text-center">{more}</li>}
+                  >
+                    {(card) => (
+                      <BoardCard
+                        key={card.id}
+                        {...viewOf(card)}
+                        item={card}
+                        isOpen={card.id === openId}
+                        onOpen={() => setOpenId(card.id)}
+                        isChosen={waiting.length > 1 ? chosen.includes(card) : undefined}
+                        onChoose={() =>
+                          setChosenIds(chosenIds.symmetricDifference(new Set([card.id])))
+                        }
+                      />
+                    )}
+                  </FirstOf>
                 </KanbanBoard>
               )}
             </KanbanProvider>
@@ -191,6 +198,9 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
     </QueryView>
   );
 }
+
+/** In each column. */
+const CARDS_AT_ONCE = 25;
 
 const BOARD =
   'grid min-h-0 min-w-0 flex-1 auto-cols-[minmax(11.5rem,1fr)] grid-flow-col overflow-x-auto';
