@@ -60,7 +60,7 @@ async function letOthersRun(): Promise<void> {
 /** Behind a page are several questions, each asked a moment after the last one's answer. */
 const BETWEEN_QUESTIONS_MS = 20;
 /** On a busy morning there is always somebody. */
-const LONGEST_YIELD_MS = 300;
+const LONGEST_YIELD_MS = 100;
 const pause = setTimeout;
 const clock = performance.now.bind(performance);
 
