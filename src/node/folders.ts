@@ -20,6 +20,9 @@ export function userDataFolder(): string {
   return path.join(process.env.XDG_CONFIG_HOME ?? path.join(home, '.config'), 'orvanta-desktop');
 }
 
+/** In the user-data folder: held by the application that runs there. */
+export const INSTANCE_LOCK = 'instance.lock';
+
 /** The connector's folder, which other programs of the user's find by its name. */
 export function connectorFolder(): string {
   return path.join(homedir(), '.orvanta');

@@ -6,9 +6,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { isSameText } from '#node/same-text.ts';
-
-/** Inside the shell's windows, where no page leads anywhere else. */
-export const PAGE_HOST = 'orvanta.localhost';
+import { PAGE_HOST } from './browser-launch.ts';
 
 export type PageAccess = {
   /**

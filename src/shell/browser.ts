@@ -3,7 +3,7 @@
  * JSON messages, each ended by a zero byte.
  */
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
@@ -11,21 +11,19 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createLogger } from '#node/logger.ts';
 import { writePrivateFile } from '#node/private-files.ts';
-import { PAGE_HOST } from './access.ts';
-import { sandboxArguments } from './browser-program.ts';
+import {
+  type AppWindow,
+  type LaunchOptions,
+  launchBrowser,
+  launchWindow,
+} from './browser-launch.ts';
 
 const log = createLogger('browser');
 
-export type BrowserOptions = {
-  program: string;
-  profileFolder: string;
-  /** Where the pages are served. */
-  port: number;
+export type BrowserOptions = LaunchOptions & {
   /** Lets its pages in. */
   cookie: object;
 };
-
-type AppWindow = { path: string; width: number; height: number };
 
 export type Browser = {
   send: <Result>(method: string, parameters?: object, sessionId?: string) => Promise<Result>;
@@ -43,10 +41,15 @@ const START_ATTEMPTS = 10;
 const ATTEMPT_PAUSE_MS = 300;
 const CLOSE_MS = 4000;
 
-export async function startBrowser(options: BrowserOptions, first: AppWindow): Promise<Browser> {
+export async function startBrowser(
+  options: BrowserOptions,
+  first: AppWindow,
+  launched?: ChildProcess,
+): Promise<Browser> {
   prepareProfile(options.profileFolder);
   for (let attempt = 1; ; attempt += 1) {
-    const browser = launch(options, first);
+    const child = (attempt === 1 && launched) || launchBrowser(options, first);
+    const browser = control(child, options);
     // Waits for the browser to listen: by then this process is busy, and the first page needs the cookie.
     const cookieIsSet = browser.send('Storage.setCookies', { cookies: [options.cookie] });
     await cookieIsSet.catch(() => undefined);
@@ -68,13 +71,7 @@ function prepareProfile(folder: string): void {
   writePrivateFile(preferences, JSON.stringify({ download: { prompt_for_download: true } }));
 }
 
-function launch(options: BrowserOptions, first: AppWindow): Browser {
-  const child = spawn(
-    options.program,
-    [...commonArguments(options), '--remote-debugging-pipe', ...windowArguments(first)],
-    // A group of its own, so that Ctrl-C in the terminal leaves closing it to the main process.
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
-  );
+function control(child: ChildProcess, options: BrowserOptions): Browser {
   child.stderr?.on('data', (text) => log.debug(String(text).trimEnd()));
   const events = new EventEmitter();
   const { send, fail } = openChannel(child, events);
@@ -87,6 +84,7 @@ function launch(options: BrowserOptions, first: AppWindow): Browser {
     };
     child.once('exit', end);
     child.once('error', end);
+    if (child.exitCode !== null || child.signalCode !== null) end();
   });
   return {
     send,
@@ -94,11 +92,7 @@ function launch(options: BrowserOptions, first: AppWindow): Browser {
     ended,
     hasEnded: () => !isRunning,
     openWindow: (window) => {
-      const second = spawn(
-        options.program,
-        [...commonArguments(options), ...windowArguments(window)],
-        { stdio: 'ignore', detached: true },
-      );
+      const second = launchWindow(options, window);
       second.on('error', (error) => log.error('a window could not be opened', error));
     },
     close: async () => {
@@ -160,42 +154,6 @@ function openChannel(child: ChildProcess, events: EventEmitter) {
       input.write(`${JSON.stringify({ id: lastId, method, params: parameters, sessionId })}\0`);
     });
   return { send, fail };
-}
-
-/**
- * A process kept ready for the next site that somebody opens, where nobody does; and scripts that load in
- * the background, which are compiled anew at every start.
- */
-const UNWANTED_FEATURES = ['SpareRendererForSitePerProcess', 'BackgroundResourceFetch'];
-
-/** On Linux the process for the network has no sandbox, so it only costs time; elsewhere it protects. */
-const NETWORK_IN_PROCESS =
-  process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : [];
-
-function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
-  return [
-    `--user-data-dir=${profileFolder}`,
-    `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${port}`,
-    '--force-dark-mode',
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-extensions',
-    `--disable-features=${UNWANTED_FEATURES}`,
-    ...NETWORK_IN_PROCESS,
-    // No passwords are kept, so the keychain needn't be unlocked for them.
-    '--password-store=basic',
-    '--use-mock-keychain',
-    // Takes away the bar that warns of the address rule above.
-    '--test-type',
-    ...sandboxArguments(),
-  ];
-}
-
-function windowArguments({ path: place, width, height }: AppWindow): string[] {
-  return [`--app=http://${PAGE_HOST}${place}`, `--window-size=${width},${height}`];
 }
 
 function endGroup(child: ChildProcess): void {

@@ -4,8 +4,8 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
 import type { BridgeServer } from './bridge-server.ts';
+import { hasDisplay } from './browser-launch.ts';
 import { findBrowser, sandboxArguments } from './browser-program.ts';
-import { hasDisplay } from './windows.ts';
 
 export type Desktop = {
   /** Opens the address in the user's browser. The caller has checked where it leads. */

@@ -13,7 +13,7 @@ import { connectPage } from '#bridge/page-client.ts';
 import { MEDIA_UPLOAD_PATH } from '#bridge/ugc.ts';
 import { createLogger } from '#node/logger.ts';
 import { isSameText } from '#node/same-text.ts';
-import { PAGE_HOST } from './access.ts';
+import { PAGE_HOST } from './browser-launch.ts';
 import { contentPolicy } from './content-policy.ts';
 import type { Served } from './page-server.ts';
 

@@ -5,8 +5,8 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pageAddressOf } from '#bridge/media.ts';
-import { PAGE_HOST } from './access.ts';
 import { createBridgeServer } from './bridge-server.ts';
+import { PAGE_HOST } from './browser-launch.ts';
 import { type PageServer, startPageServer } from './page-server.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'page-server-'));

@@ -5,7 +5,7 @@
 
 import { once } from 'node:events';
 import type { RequestListener, Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server as DoorServer } from 'node:net';
 import type { MiddlewareHandler } from 'hono';
 import type { UgcLocalReply } from '#bridge/ugc.ts';
 import type { PageSettings } from '#bridge/wire.ts';
@@ -79,6 +79,8 @@ export type PageServer = {
 export async function startPageServer(
   bridge: BridgeServer,
   pages: () => Promise<PageSource>,
+  /** Listens already; nobody has called yet. */
+  door?: DoorServer,
 ): Promise<PageServer> {
   // An import would run the module's getters, and with them load all of its web clients first.
   const { createServer } = process.getBuiltinModule('node:http');
@@ -90,7 +92,8 @@ export async function startPageServer(
   const http = createServer(async (request, response) => {
     (await loadRoutes())(request, response);
   });
-  http.listen(0, '127.0.0.1');
+  if (door) http.listen(door);
+  else http.listen(0, '127.0.0.1');
   await once(http, 'listening');
 
   const { port } = http.address() as AddressInfo;

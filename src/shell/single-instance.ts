@@ -9,9 +9,10 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseRecord } from '#common/parse-record.ts';
+import { INSTANCE_LOCK } from '#node/folders.ts';
 import { takeLock } from '#node/lock-file.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
-import { PAGE_HOST } from './access.ts';
+import { PAGE_HOST } from './browser-launch.ts';
 import type { Activate, PageServer } from './page-server.ts';
 
 /** The first instance may still be starting, or ending. */
@@ -23,10 +24,18 @@ type FirstInstance = {
   release: () => void;
 };
 
-/** Returns what the first instance has to say when there is one already. */
-export function becomeFirstInstance(userDataFolder: string): Promise<FirstInstance | string> {
+type Release = () => void;
+
+/**
+ * Returns what the first instance has to say when there is one already. Whoever holds the folder's lock
+ * already hands it over.
+ */
+export function becomeFirstInstance(
+  userDataFolder: string,
+  lock?: Release,
+): Promise<FirstInstance | string> {
   return withPatience(
-    async () => takeFolder(userDataFolder) ?? (await askToActivate(userDataFolder)),
+    async () => takeFolder(userDataFolder, lock) ?? (await askToActivate(userDataFolder)),
   );
 }
 
@@ -44,10 +53,10 @@ async function withPatience<Result>(attempt: () => Promise<Result | null>): Prom
   throw new Error('Orvanta Desktop is running but does not answer: end it, then start it again.');
 }
 
-function takeFolder(userDataFolder: string): FirstInstance | null {
-  let release: (() => void) | null;
+function takeFolder(userDataFolder: string, lock?: Release): FirstInstance | null {
+  let release: Release | null;
   try {
-    release = takeLock(path.join(userDataFolder, 'instance.lock'));
+    release = lock ?? takeLock(path.join(userDataFolder, INSTANCE_LOCK));
     // A lock that is there already can also be taken where nothing can be written.
     accessSync(userDataFolder, constants.W_OK);
   } catch (error) {

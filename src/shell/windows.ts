@@ -3,12 +3,13 @@
  * without one, a window is an address that any browser on the machine can open.
  */
 
+import type { ChildProcess } from 'node:child_process';
 import { ON_TOP_SIZE, SHELL_CHANNELS } from '#bridge/wire.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
-import { PAGE_HOST } from './access.ts';
 import type { BridgeServer } from './bridge-server.ts';
 import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
+import { PAGE_HOST } from './browser-launch.ts';
 import { createFileDialogs, type FileDialogs, type ShownPage } from './file-dialogs.ts';
 import type { PageServer } from './page-server.ts';
 
@@ -49,12 +50,6 @@ export type Windows = {
   close: () => Promise<void>;
 };
 
-export function hasDisplay(): boolean {
-  if (process.env.ORVANTA_DISPLAY === 'none') return false;
-  if (process.platform !== 'linux') return true;
-  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-}
-
 export function addressWindows(): Windows {
   const nothing = async () => undefined;
   return {
@@ -87,11 +82,14 @@ export function browserWindows(
   server: PageServer,
   bridge: BridgeServer,
   options: Omit<BrowserOptions, 'port' | 'cookie'>,
+  /** Runs already, with the first window that will be opened. */
+  launched?: ChildProcess,
 ): Windows {
   const open = new Map<string, OpenWindow>();
   const noneLeft: (() => void)[] = [];
   const failed: ((reason: string) => void)[] = [];
   let running: Promise<Browser> | null = null;
+  let begun = launched;
 
   async function openIn(window: OpenWindow): Promise<void> {
     const { path, width, height } = window.options;
@@ -114,7 +112,9 @@ export function browserWindows(
     try {
       const { port } = server;
       const cookie = cookieFor(server);
-      const browser = await startBrowser({ ...options, port, cookie }, first.options);
+      const starting = startBrowser({ ...options, port, cookie }, first.options, begun);
+      begun = undefined;
+      const browser = await starting;
       resolve();
       first.browser = browser;
       watch(browser);

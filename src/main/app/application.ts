@@ -3,6 +3,7 @@
  * services load; this is the one place that knows their order.
  */
 
+import type { ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
@@ -11,12 +12,14 @@ import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { loadEnvironmentFiles } from '#server/config/environment-files.ts';
 import { type BridgeServer, createBridgeServer } from '#shell/bridge-server.ts';
+import { hasDisplay } from '#shell/browser-launch.ts';
 import { findBrowser } from '#shell/browser-program.ts';
 import { createDesktop, type Desktop } from '#shell/desktop.ts';
 import { type PageServer, type PageSource, startPageServer } from '#shell/page-server.ts';
 import { type Quit, quitWith } from '#shell/quit.ts';
 import { becomeFirstInstance } from '#shell/single-instance.ts';
-import { addressWindows, browserWindows, hasDisplay, type Windows } from '#shell/windows.ts';
+import { addressWindows, browserWindows, type Windows } from '#shell/windows.ts';
+import type { EarlyBrowser } from './early-browser.ts';
 import { createMainWindow, MAIN_PATH, type MainWindow } from './main-window.ts';
 import type { RunningServices } from './services.ts';
 
@@ -43,13 +46,19 @@ const WINDOW_MS = 5000;
 type StartOptions = {
   /** Where the pages come from; the built ones unless said otherwise. */
   pages?: (server: PageServer) => Promise<PageSource>;
+  /** From before the variables of files were added. */
+  userEnvironment?: NodeJS.ProcessEnv;
+  early?: EarlyBrowser | null;
 };
 
-export async function startApplication({ pages }: StartOptions = {}): Promise<void> {
-  const userEnvironment = { ...process.env };
+export async function startApplication({
+  pages,
+  userEnvironment = { ...process.env },
+  early = null,
+}: StartOptions): Promise<void> {
   loadEnvironmentFiles(process.cwd(), process.env);
   const folder = userDataFolder();
-  const instance = await becomeFirstInstance(folder);
+  const instance = await becomeFirstInstance(folder, early?.lock);
   if (typeof instance === 'string') {
     console.log(instance);
     return;
@@ -72,8 +81,8 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
     ];
   });
   const bridge = createBridgeServer();
-  const server: PageServer = await startPageServer(bridge, () => source);
-  const windows = openWindows(server, bridge, folder);
+  const server: PageServer = await startPageServer(bridge, () => source, early?.door);
+  const windows = openWindows(server, bridge, folder, early?.browser);
   const mainWindow = createMainWindow(windows);
   windows.onNoneLeft(async () => {
     if (!(await services?.isInTray())) quit();
@@ -133,12 +142,17 @@ async function builtPages(): Promise<PageSource> {
   return buildPages();
 }
 
-function openWindows(server: PageServer, bridge: BridgeServer, folder: string): Windows {
+function openWindows(
+  server: PageServer,
+  bridge: BridgeServer,
+  folder: string,
+  launched?: ChildProcess,
+): Windows {
   if (!hasDisplay()) return addressWindows();
   const program = findBrowser();
   if (program) {
     const profileFolder = path.join(folder, 'browser');
-    return browserWindows(server, bridge, { program, profileFolder });
+    return browserWindows(server, bridge, { program, profileFolder }, launched);
   }
   const reason = process.env.ORVANTA_BROWSER?.trim()
     ? 'ORVANTA_BROWSER names no program: correct it'

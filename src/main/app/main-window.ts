@@ -7,6 +7,7 @@ import type { ShellWindow, Windows } from '#shell/windows.ts';
 const log = createLogger('windows');
 
 export const MAIN_PATH = '/';
+export const MAIN_WINDOW = { path: MAIN_PATH, width: 1180, height: 760 };
 
 export type MainWindow = {
   /** Brings the window to the front, opening it when it is closed. */
@@ -23,9 +24,7 @@ export function createMainWindow(windows: Windows): MainWindow {
 
   const open = () => {
     window = windows.open({
-      path: MAIN_PATH,
-      width: 1180,
-      height: 760,
+      ...MAIN_WINDOW,
       minWidth: 980,
       minHeight: 640,
       background: '#030304',

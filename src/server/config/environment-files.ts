@@ -2,7 +2,6 @@
 
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { parseEnv } from 'node:util';
 
 /**
  * Adds the files' variables to `environment`. `.env` only fills gaps; `.env.local`, and then the
@@ -19,7 +18,9 @@ export function loadEnvironmentFiles(folder: string, environment: NodeJS.Process
 
 function readVariables(folder: string, file: string): NodeJS.Dict<string> {
   try {
-    return parseEnv(readFileSync(path.join(folder, file), 'utf8'));
+    const text = readFileSync(path.join(folder, file), 'utf8');
+    // An import would load all of the module's parts, and the window waits for this file.
+    return process.getBuiltinModule('node:util').parseEnv(text);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
     throw error;
