@@ -56,7 +56,7 @@ export async function visitPages(
       const name = ways[place];
       if (!name) return;
       known.add(name);
-      await page.locator(WAYS).nth(place).click();
+      await page.locator(WAYS).nth(place).click({ timeout: 10_000 });
       await look(name);
       if ((await page.getByRole('dialog').count()) > 0) await page.keyboard.press('Escape');
     }
