@@ -3,7 +3,7 @@
  * reports only once they were asked for: the first read asks, later ones find the files.
  */
 
-import { addDays } from '#common/days.ts';
+import { addDays, daysBetween } from '#common/days.ts';
 import { gunzipped, requestBytes } from '#node/request.ts';
 import { AppStoreConnectError } from './client/error.ts';
 import { type AscResource, ascError } from './client/request.ts';
@@ -75,6 +75,8 @@ type Visits = {
   rows: AscEngagementSourceRow[];
   /** When Apple made the newest file; null while there is none. */
   processedOn: string | null;
+  /** Those since the newest file that was known, if Apple doesn't keep theirs any more. */
+  lostDays: string[];
 };
 
 /**
@@ -88,7 +90,7 @@ export async function readVisits(
   from: string,
   known: string | null = null,
 ): Promise<Visits> {
-  const nothingNew = { rows: [], processedOn: known };
+  const nothingNew = { rows: [], processedOn: known, lostDays: [] };
   const requestId = await bootstrapOngoingAnalyticsRequest(credentials, appId);
   const options = { category: 'APP_STORE_ENGAGEMENT', limit: PAGE };
   const reports = (await listReportsForRequest(credentials, requestId, options)).data ?? [];
@@ -105,6 +107,8 @@ export async function readVisits(
   const [newest] = newestFirst;
   if (!newest || processedOn(newest) === known) return nothingNew;
   const lastComplete = addDays(processedOn(newest), -DAYS_UNTIL_COMPLETE);
+  const firstTold = addDays(processedOn(newestFirst.at(-1) ?? newest), -DAYS_UNTIL_COMPLETE);
+  const lostDays = known ? daysBetween(addDays(known, -1), addDays(firstTold, -1)) : [];
   const rows: AscEngagementSourceRow[] = [];
   const told = new Set<string>();
   for (const instance of newestFirst) {
@@ -123,7 +127,7 @@ export async function readVisits(
     );
     for (const row of found) told.add(row.metric_date);
   }
-  return { rows, processedOn: processedOn(newest) };
+  return { rows, processedOn: processedOn(newest), lostDays };
 }
 
 /** The standard report has every app; the detailed one only apps with many visitors. */

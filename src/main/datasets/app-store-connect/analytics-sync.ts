@@ -12,7 +12,7 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { APP_CONCURRENCY, requireAscCreds } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
-import { newestVisitsFile, noteVisitsFile } from './read-reports.ts';
+import { lostVisits, newestVisitsFile, noteVisitsFile } from './read-reports.ts';
 import { noteMissingAscDays, replaceAscAnalyticsForDates } from './rows.ts';
 
 export type AscAnalyticsSummary = {
@@ -57,7 +57,7 @@ export async function syncAscAnalytics(
       return { appId, ...(await readVisits(credentials, appId, from, known)) };
     } catch (error) {
       errors.add(appId, error);
-      return { appId, rows: [], processedOn: null };
+      return { appId, rows: [], processedOn: null, lostDays: [] };
     } finally {
       appRead();
     }
@@ -69,9 +69,11 @@ export async function syncAscAnalytics(
     const ofApp = sources.filter((row) => row.app_apple_id === appId);
     replaceAscAnalyticsForDates(known, told, ofApp, [appId]);
   }
-  for (const { appId, processedOn } of read) if (processedOn) noteVisitsFile(appId, processedOn);
-  const missing = [...errors.failed.keys()].flatMap((appId) =>
-    dates.map((day) => ({ appId, day })),
+  for (const { appId, processedOn, lostDays } of read) {
+    if (processedOn) noteVisitsFile(appId, processedOn, lostDays);
+  }
+  const missing = appIds.flatMap((appId) =>
+    (errors.failed.has(appId) ? dates : lostVisits(appId)).map((day) => ({ appId, day })),
   );
   noteMissingAscDays('asc_analytics_daily_metrics', from, missing);
   return {

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { isoDaysAgo } from '#common/days.ts';
+import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { isHourSpent } from '#integrations/app-store-connect/client/hourly-limit.ts';
 import {
   type AppStoreConnectService,
@@ -85,6 +85,22 @@ test('whoever comes back from another account has all of their sales again', asy
     await store.close();
   }
   expect(sales()).toEqual(stored);
+});
+
+test('visits whose files are gone before they were read are missing, not none', async () => {
+  appStoreDb().exec(
+    `UPDATE read_reports SET day = '${isoDaysAgo(40)}' WHERE report GLOB 'visits *'`,
+  );
+  const store = await connect();
+  const lost = () =>
+    appStoreDb().prepare('SELECT DISTINCT metric_date AS day FROM missing_days ORDER BY 1').all();
+  // Those of the company's first day are the oldest that a file tells of.
+  const expected = daysBetween(isoDaysAgo(41), isoDaysAgo(22)).map((day) => ({ day }));
+  for (const _ of ['first', 'second']) {
+    await sync();
+    expect(lost()).toEqual(expected);
+  }
+  await store.close();
 });
 
 test('a sync leaves a part of what Apple answers in an hour to others', async () => {

@@ -47,16 +47,26 @@ export function noteReadDays(report: VendorReport, days: readonly string[]): voi
 }
 
 const visitsOf = (appId: string) => `visits ${appId}`;
+const lostOf = (appId: string) => `lost visits ${appId}`;
 
 /** When Apple made the newest file of an app's visits that is stored. */
 export const newestVisitsFile = (appId: string): string | null =>
   [...read(visitsOf(appId))].sort().at(-1) ?? null;
 
-export function noteVisitsFile(appId: string, processedOn: string): void {
+/** Days whose files were gone before anybody read them. */
+export const lostVisits = (appId: string): string[] => [...read(lostOf(appId))];
+
+export function noteVisitsFile(
+  appId: string,
+  processedOn: string,
+  lostDays: readonly string[],
+): void {
   const report = visitsOf(appId);
   const db = appStoreDb();
+  const insert = db.prepare('INSERT OR IGNORE INTO read_reports VALUES (?, ?)');
   inTransaction(db, () => {
     db.prepare('DELETE FROM read_reports WHERE report = ?').run(report);
-    db.prepare('INSERT INTO read_reports VALUES (?, ?)').run(report, processedOn);
+    insert.run(report, processedOn);
+    for (const day of lostDays) insert.run(lostOf(appId), day);
   });
 }

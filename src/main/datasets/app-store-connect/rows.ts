@@ -68,6 +68,13 @@ export function readAscDaily(from: string, to: string, appId?: string): AscSales
   return readWindow('asc_daily_metrics', SALES_COLUMNS, from, to, appId);
 }
 
+export function newestSalesDay(): string | null {
+  const newest = appStoreDb()
+    .prepare('SELECT MAX(metric_date) AS day FROM asc_daily_metrics')
+    .get();
+  return newest?.day ? String(newest.day) : null;
+}
+
 export function readAscCountry(from: string, to: string, appId?: string): AscCountryDailyRow[] {
   return readWindow('asc_country_metrics', COUNTRY_COLUMNS, from, to, appId);
 }
