@@ -41,13 +41,16 @@ export function androidApps(company: Company): AndroidApp[] {
 /** In the order of their names, as the bucket lists them. */
 export function reportFiles(company: Company): ReportFile[] {
   const files = monthsOf(company).flatMap((month) => {
+    // A file is written anew until its last day's installs are counted.
+    const lastCounted = addDays(month.days.at(-1) ?? company.lastDay, INSTALLS_DAYS_LATE);
+    const writtenOn = lastCounted < company.lastDay ? lastCounted : company.lastDay;
     const file = (
       name: string,
       table: () => Table,
       pack: (text: string) => Buffer,
     ): ReportFile => ({
       name,
-      generation: String(Date.parse(month.days.at(-1) ?? company.lastDay) * 1000),
+      generation: String(Date.parse(writtenOn) * 1000),
       bytes: () => pack(csv(table())),
     });
     const money = [

@@ -20,6 +20,7 @@ const { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE } = await import(
   '#main/databases/connector-store.ts'
 );
 const { appStoreDb } = await import('./tables.ts');
+const { newestSalesDay } = await import('./rows.ts');
 const { syncAppStoreConnect } = await import('./sync.ts');
 
 const company = createCompany({ days: 20, countries: 2 });
@@ -85,6 +86,19 @@ test('whoever comes back from another account has all of their sales again', asy
     await store.close();
   }
   expect(sales()).toEqual(stored);
+});
+
+test('after regular sales the newest days without a report are late, not without sales', async () => {
+  const late = daysBetween(isoDaysAgo(4), isoDaysAgo(1));
+  appStoreDb().exec(`DELETE FROM asc_daily_metrics WHERE metric_date >= '${late[0]}'`);
+  const store = await connect();
+  for (const day of late) store.fail({ on: `reportDate%5D=${day}`, status: 404, times: 9 });
+  await sync();
+  expect(newestSalesDay()).toBe(isoDaysAgo(5));
+  store.recover();
+  await sync();
+  expect(newestSalesDay()).toBe(company.lastDay);
+  await store.close();
 });
 
 test('visits whose files are gone before they were read are missing, not none', async () => {

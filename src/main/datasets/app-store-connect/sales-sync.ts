@@ -2,6 +2,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
+import { addDays, daysBetween, isoDaysAgo } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import {
@@ -73,7 +74,7 @@ export async function syncAscMetrics({
   const books = openBooks(catalog);
 
   const salesRead = countProgress('Sales and downloads', dates.length, 'day');
-  const sales = await pMap(dates, REPORT_CONCURRENCY, async (date): Promise<AscDayOutcome> => {
+  const told = await pMap(dates, REPORT_CONCURRENCY, async (date): Promise<AscDayOutcome> => {
     try {
       const [report, rates] = await Promise.all([
         download(credentials, vendorNumber, date, 'SALES'),
@@ -86,6 +87,7 @@ export async function syncAscMetrics({
       salesRead();
     }
   });
+  const sales = withLateReports(told);
 
   const subscriptionsRead = countProgress('Active subscriptions', dates.length, 'day');
   const subscriptions = await pMap(
@@ -155,6 +157,28 @@ export async function syncAscMetrics({
       })),
     ],
   };
+}
+
+/** After sales on so many days in a row, as many without a report are late rather than without sales. */
+const REGULAR_DAYS = 7;
+
+/** Apple answers alike for a day without sales and for one whose report is late. */
+function withLateReports(outcomes: readonly AscDayOutcome[]): AscDayOutcome[] {
+  const recent = isoDaysAgo(REGULAR_DAYS);
+  const stored = readAscDaily(addDays(recent, -REGULAR_DAYS), isoDaysAgo(1));
+  const sold = new Set([
+    ...outcomes.flatMap(({ date, status }) => (status === 'ok' ? date : [])),
+    ...stored.flatMap((row) => (row.downloads + row.iap_count > 0 ? row.metric_date : [])),
+  ]);
+  const lastSold = [...sold].sort().at(-1) ?? '';
+  const isRegular =
+    lastSold >= recent &&
+    daysBetween(addDays(lastSold, 1 - REGULAR_DAYS), lastSold).every((day) => sold.has(day));
+  return outcomes.map((outcome) =>
+    isRegular && outcome.status === 'empty' && outcome.date > lastSold
+      ? { date: outcome.date, status: 'pending' }
+      : outcome,
+  );
 }
 
 /** How far the figures reach is told by their newest row: a last day without sales needs one too. */

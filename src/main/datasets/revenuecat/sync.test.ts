@@ -90,6 +90,16 @@ test('a sync stores what the company earned, and a second one changes nothing', 
   expect(everything()).toEqual(before);
 });
 
+test('the project that was read longest ago comes first', async () => {
+  const last = revenueCat.projects.at(-1)?.id ?? '';
+  getDb()
+    .prepare("UPDATE revenuecat_projects SET last_synced_at = '2026-01-01' WHERE project_id = ?")
+    .run(last);
+  revenueCat.requests.length = 0;
+  await syncRevenueCat(keys(), log);
+  expect(revenueCat.requests.find((path) => path.includes('/metrics/'))).toContain(last);
+});
+
 test('keywords are attributed, projects as a whole are not', () => {
   const window = { from: '', to: '9999' };
   const rows =

@@ -91,7 +91,7 @@ export async function syncRevenueCat(
   const failedProjects = new SyncErrors();
   const projectRead = countProgress('RevenueCat', assignments.length, 'project');
   let [rows, synced, failedCustomers] = [0, 0, 0];
-  await pMap(assignments, PROJECTS_AT_ONCE, async ({ keyId, project }) => {
+  await pMap(longestUnreadFirst(db, assignments), PROJECTS_AT_ONCE, async ({ keyId, project }) => {
     const projectStarted = performance.now();
     try {
       const snapshot = await fetchProjectSnapshot(
@@ -133,6 +133,17 @@ export async function syncRevenueCat(
     failures,
     message: `Synced RevenueCat (${counted(synced, 'project')}, ${counted(rows, 'row')}).`,
   };
+}
+
+/** Else a sync that is cut off again and again would never reach the last ones. */
+function longestUnreadFirst(
+  db: DatabaseSync,
+  assignments: ReturnType<typeof mergeProjectsByKey>,
+): ReturnType<typeof mergeProjectsByKey> {
+  const stored = db.prepare('SELECT project_id, last_synced_at FROM revenuecat_projects').all();
+  const readAt = new Map(stored.map((row) => [row.project_id, String(row.last_synced_at)]));
+  const timeOf = ({ project }: (typeof assignments)[number]) => readAt.get(project.id) ?? '';
+  return assignments.toSorted((one, other) => timeOf(one).localeCompare(timeOf(other)));
 }
 
 const since = (start: number) => Math.round(performance.now() - start);
