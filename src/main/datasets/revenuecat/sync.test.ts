@@ -170,7 +170,7 @@ test('of many projects purchases are read in turn, those that may have changed f
   // More have changed than one sync can read: the others are the next one's.
   getDb().exec('UPDATE revenuecat_customers SET last_seen_at = 1');
   const [third, fourth] = [await read(), await read()];
-  expect(third.union(fourth).size).toBe(400);
+  expect([third.size, third.union(fourth).size]).toEqual([200, 230]);
   await busy.close();
   for (const [name, value] of Object.entries(revenueCat.variables)) vi.stubEnv(name, value);
 });
