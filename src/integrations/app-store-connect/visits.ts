@@ -107,15 +107,21 @@ export async function readVisits(
   const [newest] = newestFirst;
   if (!newest || processedOn(newest) === known) return nothingNew;
   const lastComplete = addDays(processedOn(newest), -DAYS_UNTIL_COMPLETE);
-  const firstTold = addDays(processedOn(newestFirst.at(-1) ?? newest), -DAYS_UNTIL_COMPLETE);
-  const lostDays = known ? daysBetween(addDays(known, -1), addDays(firstTold, -1)) : [];
   const rows: AscEngagementSourceRow[] = [];
   const told = new Set<string>();
+  let oldest = newest;
   for (const instance of newestFirst) {
     const found: AscEngagementSourceRow[] = [];
     const segments = await listEveryPage((cursor) =>
       listAnalyticsReportSegments(credentials, instance.id, PAGE, cursor),
-    );
+    ).catch((error) => {
+      // Apple goes on listing some whose files are gone, and so are those before.
+      const isGone = error instanceof AppStoreConnectError && error.statusCode === 404;
+      if (isGone && instance !== newest) return null;
+      throw error;
+    });
+    if (!segments) break;
+    oldest = instance;
     for (const segment of segments) {
       const address = segment.attributes?.url;
       if (typeof address === 'string' && address) {
@@ -127,6 +133,8 @@ export async function readVisits(
     );
     for (const row of found) told.add(row.metric_date);
   }
+  const firstTold = addDays(processedOn(oldest), -DAYS_UNTIL_COMPLETE);
+  const lostDays = known ? daysBetween(addDays(known, -1), addDays(firstTold, -1)) : [];
   return { rows, processedOn: processedOn(newest), lostDays };
 }
 

@@ -117,6 +117,31 @@ test('visits whose files are gone before they were read are missing, not none', 
   await store.close();
 });
 
+test('files that Apple still lists and has no longer cost an app none of the others', async () => {
+  const store = await connect();
+  const readAnew = () => {
+    appStoreDb().exec("DELETE FROM read_reports WHERE report GLOB 'visits *'");
+    return sync();
+  };
+  await readAnew();
+  const newest = company.apps.map(() => ({ day: isoDaysAgo(2) }));
+  for (const { id, attributes } of store.resources.all('analyticsReportInstances')) {
+    if (String(attributes.processingDate) < isoDaysAgo(9)) {
+      store.fail({ on: `/${id}/segments`, status: 404, times: 9 });
+    }
+  }
+  appStoreDb().exec('DELETE FROM asc_analytics_source_metrics');
+  expect((await readAnew()).failures).toEqual([]);
+  expect(
+    appStoreDb()
+      .prepare(
+        'SELECT MAX(metric_date) AS day FROM asc_analytics_source_metrics GROUP BY app_apple_id',
+      )
+      .all(),
+  ).toEqual(newest);
+  await store.close();
+});
+
 test('a sync leaves a part of what Apple answers in an hour to others', async () => {
   appStoreDb().exec('DELETE FROM read_reports');
   const store = await connect(320);
