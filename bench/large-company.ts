@@ -85,7 +85,7 @@ function processorTime({ process: { pid } }: Instance): number {
 }
 
 /** There are some two hundred: the window's lists may have changed so that their pages aren't found. */
-const FEWEST_PAGES = 150;
+const FEWEST_PAGES = 180;
 
 const LIMITS = { ms: 20, MB: 1, nodes: 3000 };
 

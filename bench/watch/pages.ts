@@ -74,7 +74,7 @@ export async function visitPages(
 
 /** The first app stands for all, and so does the first row of a table or a list. */
 const WAYS = [
-  '[aria-label="My apps"] button:first-child',
+  '[aria-label="My apps"] button:nth-child(-n + 2):not([aria-label="Add app"])',
   'nav:not([aria-label="Breadcrumb"]) button.w-full',
   '[role="tab"]',
   '[role="radio"]',

@@ -17,7 +17,7 @@ export function localDataRequests(database: DesktopDatabase) {
       async () => (await googlePlay()).getGooglePlayAnalyticsPayload,
     ),
     getPlayVitals: whenAsked(async () => (await googlePlay()).getPlayVitalsPayload),
-    listPlayVitalsPackages: whenAsked(async () => (await googlePlay()).listGooglePlayPackages),
+    listPlayVitalsPackages: () => readElsewhere('googlePlayPackages', []),
     getAscSubscriptions: (query) => readElsewhere('subscriptions', [query]),
     getRevenueCatRevenue: (query) => readElsewhere('revenueCatPage', [query]),
     getKeywordIntelligence: (query, signal) => readElsewhere('adsIntelligence', [query], signal),

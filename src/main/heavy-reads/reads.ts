@@ -9,6 +9,8 @@ export const HEAVY_READS = {
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPart,
+  googlePlayPackages: async () =>
+    (await import('#main/datasets/google-play/analytics.ts')).listGooglePlayPackages,
   roasFigures: async () => (await import('#main/datasets/apple-ads/playbook.ts')).readRoasFigures,
   keywordRanks: async () => (await import('#main/lookups/keyword-tracker.ts')).getKeywordRankData,
   revenueCatPage: async () =>

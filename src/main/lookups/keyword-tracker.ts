@@ -252,7 +252,7 @@ function orderOf({ key, isDescending }: NonNullable<KeywordRankPage['sort']>): s
   return `${value} IS NULL, ${value} ${isDescending ? 'DESC' : 'ASC'}, ${NEWEST_FIRST}`;
 }
 
-const PAGE_ROWS = 60;
+const PAGE_ROWS = 50;
 
 export function getKeywordRankData({
   search = '',

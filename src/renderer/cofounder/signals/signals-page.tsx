@@ -7,6 +7,7 @@ import { appTitle, type UserApp, useUserApps } from '#renderer/data/user-apps.ts
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { FirstOf } from '#renderer/ui/layout/first-rows.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -45,15 +46,21 @@ export function SignalsPage() {
         {(reply) => (
           <>
             <ul aria-label="Signals" className="divide-y divide-border">
-              {worstFirst(reply.signals).map((signal) => (
-                <SignalEntry
-                  key={signal.id}
-                  signal={signal}
-                  app={apps.get(signal.app_id)}
-                  busy={dismiss.isPending && dismiss.variables.signalId === signal.id}
-                  onDismiss={() => dismiss.mutate({ signalId: signal.id })}
-                />
-              ))}
+              <FirstOf
+                items={worstFirst(reply.signals)}
+                atOnce={50}
+                last={(more) => <li className="py-3 text-center">{more}</li>}
+              >
+                {(signal) => (
+                  <SignalEntry
+                    key={signal.id}
+                    signal={signal}
+                    app={apps.get(signal.app_id)}
+                    busy={dismiss.isPending && dismiss.variables.signalId === signal.id}
+                    onDismiss={() => dismiss.mutate({ signalId: signal.id })}
+                  />
+                )}
+              </FirstOf>
             </ul>
             {reply.signals.length === MOST_SIGNALS && (
               <PageMeta>
