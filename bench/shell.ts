@@ -56,7 +56,7 @@ async function startUp(): Promise<Figure> {
     name: "start to the apps' names, against a bare window",
     value,
     unit: 'times',
-    limit: 1.5,
+    limit: 1.35,
   };
 }
 
