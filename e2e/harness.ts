@@ -140,6 +140,13 @@ const UNWANTED_FEATURES = [
   'PreconnectToSearch',
 ];
 
+/** The first spares a process; Playwright's own list has the others. */
+const WANTED_FEATURES = [
+  'NetworkServiceInProcess2',
+  'CDPScreenshotNewSurface',
+  'SkipListAccountsWithoutGaiaCookies',
+];
+
 export function openBrowser(): Promise<Browser> {
   const program = findBrowser();
   if (!program) throw new Error('The end-to-end tests need Chromium, Chrome or Edge.');
@@ -147,6 +154,7 @@ export function openBrowser(): Promise<Browser> {
     '--force-dark-mode',
     '--disable-smooth-scrolling',
     `--disable-features=${UNWANTED_FEATURES}`,
+    `--enable-features=${WANTED_FEATURES}`,
   ];
   return chromium.launch({ executablePath: program, args });
 }

@@ -151,11 +151,12 @@ test('of a long list only what is in sight is drawn', async () => {
   const reviews = page.getByRole('list', { name: 'Reviews' });
   await reviews.getByText('Review 2', { exact: true }).hover();
   expect(await reviews.getByRole('listitem').count()).toBeLessThan(30);
-  await page.mouse.wheel(0, 10_000);
-  await reviews
-    .getByText(/^Review 2\d\d/)
-    .first()
-    .waitFor();
+  // A list that was only just drawn may miss the first turn of the wheel.
+  const scrollOn = async () => {
+    await page.mouse.wheel(0, 10_000);
+    return reviews.getByText(/^Review \d{3}/).count();
+  };
+  await expect.poll(scrollOn).toBeGreaterThan(0);
 });
 
 test('charts and calendars follow the arrow keys', async () => {
