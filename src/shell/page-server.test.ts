@@ -1,22 +1,29 @@
+import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { type IncomingMessage, request } from 'node:http';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
+import type { Context } from 'hono';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pageAddressOf } from '#bridge/media.ts';
 import { createBridgeServer } from './bridge-server.ts';
 import { PAGE_HOST } from './browser-launch.ts';
-import { type PageServer, startPageServer } from './page-server.ts';
+import { type Door, type PageServer, startPageServer } from './page-server.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'page-server-'));
 let server: PageServer;
 
-beforeEach(async () => {
-  server = await startPageServer(createBridgeServer(), async () => ({
+const start = (door?: Door) => {
+  const pages = async () => ({
     html: async () => '<html><head></head></html>',
-    files: async (c) => c.notFound(),
-  }));
+    files: async (c: Context) => c.notFound(),
+  });
+  return startPageServer(createBridgeServer(), pages, door);
+};
+beforeEach(async () => {
+  server = await start();
 });
 afterEach(() => server.close());
 
@@ -33,6 +40,18 @@ async function ask(place: string, headers: Record<string, string> = {}) {
   const { statusCode: status, headers: given } = response;
   return { status, headers: given, body: await text(response) };
 }
+
+test('a browser that asks before the pages can be served gets its answer', async () => {
+  const callers: Socket[] = [];
+  const early = createServer({ pauseOnConnect: true }, (caller) => callers.push(caller));
+  await once(early.listen(0, '127.0.0.1'), 'listening');
+  const { port } = early.address() as AddressInfo;
+  const answer = fetch(`http://127.0.0.1:${port}/`);
+  await vi.waitUntil(() => callers.length > 0);
+  const late = await start({ server: early, callers });
+  expect((await answer).status).toBeGreaterThan(0);
+  await late.close();
+});
 
 test('media files are served in parts, and to the own pages only', async () => {
   const file = path.join(folder, 'clip');

@@ -5,7 +5,7 @@
 
 import { once } from 'node:events';
 import type { RequestListener, Server } from 'node:http';
-import type { AddressInfo, Server as DoorServer } from 'node:net';
+import type { AddressInfo, Server as DoorServer, Socket } from 'node:net';
 import type { MiddlewareHandler } from 'hono';
 import type { UgcLocalReply } from '#bridge/ugc.ts';
 import type { PageSettings } from '#bridge/wire.ts';
@@ -76,11 +76,17 @@ export type PageServer = {
   close: () => Promise<void>;
 };
 
+/** Listens before the page server has loaded. */
+export type Door = {
+  server: DoorServer;
+  /** Who has called meanwhile; nobody has read from them. */
+  callers: readonly Socket[];
+};
+
 export async function startPageServer(
   bridge: BridgeServer,
   pages: () => Promise<PageSource>,
-  /** Listens already; nobody has called yet. */
-  door?: DoorServer,
+  door?: Door,
 ): Promise<PageServer> {
   // An import would run the module's getters, and with them load all of its web clients first.
   const { createServer } = process.getBuiltinModule('node:http');
@@ -92,9 +98,13 @@ export async function startPageServer(
   const http = createServer(async (request, response) => {
     (await loadRoutes())(request, response);
   });
-  if (door) http.listen(door);
+  if (door) http.listen(door.server);
   else http.listen(0, '127.0.0.1');
   await once(http, 'listening');
+  for (const caller of door?.callers ?? []) {
+    http.emit('connection', caller);
+    caller.resume();
+  }
 
   const { port } = http.address() as AddressInfo;
   const application = Promise.withResolvers<ReadyApplication | string>();
