@@ -74,6 +74,7 @@ export async function buildScorecard({
     .from('cofounder_actions')
     .select('id')
     .eq('owner_email', ownerEmail)
+    .gte('created_at', since)
     .like('external_id', '%draft:%');
   const kept = new Set(drafts.map(({ id }) => id));
   const isDecided = ({ action_id }: Decision) => !kept.has(action_id);

@@ -2,11 +2,14 @@
 
 import { ACTION_TYPES_BY_PROVIDER, resolveProviderId } from '#common/action-types.ts';
 import { allRows } from '#common/all-rows.ts';
+import { mapChunks } from '#common/chunks.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { isConnectionError } from './integration-health.ts';
 
 const WITHIN_DAYS = 14;
+/** They stand in the request's address, which can be only so long. */
+const IDS_AT_ONCE = 100;
 
 /** After the provider was connected anew: how many actions came back. */
 export async function reviveConnectionRejectedActions(
@@ -39,12 +42,14 @@ export async function reviveConnectionRejectedActions(
   );
   const latest = Map.groupBy(failed, ({ id, fingerprint }) => fingerprint || id);
   const ids = [...latest.values()].flatMap(([row]) => row?.id ?? []);
-  if (ids.length === 0) return 0;
-  const { data: revived } = await supabase
-    .from('cofounder_actions')
-    .update({ status: 'proposed', last_error: null, last_error_at: null })
-    .in('id', ids)
-    .eq('status', 'rejected')
-    .select('id');
+  const revived = await mapChunks(ids, IDS_AT_ONCE, async (some) => {
+    const { data } = await supabase
+      .from('cofounder_actions')
+      .update({ status: 'proposed', last_error: null, last_error_at: null })
+      .in('id', some)
+      .eq('status', 'rejected')
+      .select('id');
+    return data;
+  });
   return revived.length;
 }

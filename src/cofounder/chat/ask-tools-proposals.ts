@@ -61,7 +61,9 @@ export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; 
       inputSchema: z.object({ action: ChatProposalSchema }),
       execute: async ({ action }) => {
         const answer = await queueChatProposal({ ownerEmail, appId, action });
-        const missing = answer.ok && (await missingConnection(ownerEmail, action));
+        if (!answer.ok) return answer;
+        const asked = missingConnection(ownerEmail, action);
+        const missing = await optional('what a proposal needs', null, asked);
         if (!missing) return answer;
         return { ...answer, warning: [answer.warning, missing].filter(Boolean).join(' ') };
       },

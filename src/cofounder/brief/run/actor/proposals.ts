@@ -1,8 +1,7 @@
 /** Which of a briefing's proposals are new to the owner, and how they enter the queue. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import type { ActionStatus } from '#common/action-types.ts';
-import { isDraftReference } from '#common/action-types.ts';
+import { type ActionStatus, isDraftReference } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { DAY_MS } from '#common/times.ts';
 import { withoutHidden } from '#common/visible-text.ts';
