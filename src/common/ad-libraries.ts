@@ -109,10 +109,10 @@ export type MetaLibraryAd = {
   };
 };
 
-/** The ads of the page that stands for an app at Meta. */
 /** More of an app's ads aren't read. */
 export const MOST_META_ADS = 50;
 
+/** The ads of the page that stands for an app at Meta. */
 export type MetaAdIntelligence = {
   /** Null where Meta knows no page of that name. */
   pageName: string | null;

@@ -185,7 +185,8 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0 && !onlyWasteful) {
-          const note = 'No search terms of these days are stored here: which they were is unknown.';
+          const note =
+            'No search-term metrics in this window. They are not stored here: which terms there were is unknown.';
           return { ...window, note, searchTerms: [] };
         }
         return {

@@ -68,7 +68,7 @@ test('each document gets its share and says what is missing', () => {
   expect(text).toMatch(/^\n\n## Workspace rules \(AGENTS.md\)\nBe kind\n\n## Business context\n/);
   expect(text).toContain('it wins.\n\n### Plan.md\n\nxxx');
   expect(text).toContain(
-    '_(Truncated for length. Omitted sections: H7. Use read_document("Plan.md") if you need the rest.)_',
+    '_(Truncated for length. Omitted sections: H7. Use read_document("Plan.md") if you need them.)_',
   );
   expect(text.endsWith('\n\n### b.md — Notes\n\nShort')).toBe(true);
   const section = formatLibraryContextForContext({ retrieved: [long] });

@@ -168,7 +168,7 @@ function missingOf(path: string, { isCut, omitted }: CutText): string {
   const others = omitted.length - MAX_OMITTED_TITLES;
   const more = others > 0 ? `, +${others} more` : '';
   const sections = titles && ` Omitted sections: ${titles}${more}.`;
-  return `\n\n_(Truncated for length.${sections} Use read_document("${path}") if you need the rest.)_`;
+  return `\n\n_(Truncated for length.${sections} Use read_document("${path}") if you need ${titles ? 'them' : 'the rest'}.)_`;
 }
 
 /** Cuts before a heading where there is one, so that no section is left half told. */

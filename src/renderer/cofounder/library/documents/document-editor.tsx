@@ -79,8 +79,8 @@ function DraftEditor({ draft, document, apps }: DraftEditorProps) {
           className="flex items-start gap-2 border-b border-warning/30 bg-warning/5 px-4 py-2 text-label text-warning"
         >
           <TriangleAlert aria-hidden className="mt-px size-3.5 shrink-0" />
-          Only the first {formatNumber(budget)} characters enter every prompt, down to the last
-          heading that fits. Your Co-founder is told that there is more.
+          This is longer than the always-on budget. Your Co-founder will read it down to the last
+          heading that fits and be told which sections were dropped.
         </p>
       )}
       <div className="min-h-0 flex-1">
