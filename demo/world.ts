@@ -1,5 +1,7 @@
 /** Countries by their share of the company's customers, with their money. */
 
+import { addDays } from '#common/days.ts';
+
 export type Country = {
   /** Two upper-case letters. */
   code: string;
@@ -132,12 +134,20 @@ export const WORLD: readonly Country[] = ROWS.trim()
     return { code, alpha3, name, language, currency, unitsPerUsd, weight };
   });
 
+/** On which the rates of a day were quoted. */
+export function lastWorkingDay(day: string): string {
+  const weekday = new Date(day).getUTCDay();
+  if (weekday === 6) return addDays(day, -1);
+  return weekday === 0 ? addDays(day, -2) : day;
+}
+
 /** Units of the currency for one US dollar on a day; money drifts by a few per cent a year. */
 export function usdRate(currency: string, day: string): number | null {
   const rate = UNITS_PER_USD[currency];
   if (rate === undefined) return null;
   if (currency === 'USD') return 1;
-  const month = Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7));
+  const quoted = lastWorkingDay(day);
+  const month = Number(quoted.slice(0, 4)) * 12 + Number(quoted.slice(5, 7));
   return Number((rate * (1 + 0.02 * Math.sin(month / 2 + rate))).toPrecision(6));
 }
 

@@ -4,7 +4,7 @@
  */
 
 import { CircuitBreaker } from '#common/circuit-breaker.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays, type DayWindow, daysBetween, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
@@ -17,15 +17,21 @@ import { type RequestFailure, requestJson } from '#node/request.ts';
 /** Units of each currency, by its upper-case code, that one US dollar buys. Holds `USD` always. */
 export type UsdRates = Readonly<Record<string, number>>;
 
-const MAX_CACHED_DATES = 400;
+/** By day. */
+type MonthOfRates = ReadonlyMap<string, UsdRates>;
+
+const MAX_CACHED_MONTHS = 14;
+
+/** So long a rate also holds for the days after it on which nobody quotes the currency. */
+const CARRIED_DAYS = 14;
 
 /** As sentences name it. */
 const SERVICE = 'The exchange-rate service';
 
 const logger = createLogger('FxRates');
 
-/** The oldest date first. */
-const datedLookups = new Map<string, Promise<UsdRates>>();
+/** By their days, the first asked for first: whoever needs one day soon needs others of its month. */
+const months = new Map<string, Promise<MonthOfRates>>();
 
 /** Null for a missing currency and for one without a rate: an unknown amount is not zero. */
 export function convertToUsd(
@@ -41,17 +47,32 @@ export function convertToUsd(
 }
 
 /** The rates of a day; fails when they can't be had. */
-export function getUsdRates(date: string): Promise<UsdRates> {
-  const known = datedLookups.get(date);
+export async function getUsdRates(date: string): Promise<UsdRates> {
+  const yesterday = isoDaysAgo(1);
+  const day = date > yesterday ? yesterday : date;
+  const rates = (await getMonth(monthOf(day, yesterday))).get(day);
+  if (!rates) throw withoutRates();
+  return rates;
+}
+
+function monthOf(day: string, yesterday: string): DayWindow {
+  const from = `${day.slice(0, 7)}-01`;
+  const end = addDays(`${addDays(from, 31).slice(0, 7)}-01`, -1);
+  return { from, to: end < yesterday ? end : yesterday };
+}
+
+function getMonth(month: DayWindow): Promise<MonthOfRates> {
+  const key = `${month.from}..${month.to}`;
+  const known = months.get(key);
   if (known) return known;
-  const lookup: Promise<UsdRates> = fetchDatedRates(date).catch((error) => {
-    if (datedLookups.get(date) === lookup) datedLookups.delete(date);
+  const lookup: Promise<MonthOfRates> = fetchMonth(month).catch((error) => {
+    if (months.get(key) === lookup) months.delete(key);
     throw error;
   });
-  datedLookups.set(date, lookup);
-  for (const oldest of datedLookups.keys()) {
-    if (datedLookups.size <= MAX_CACHED_DATES) break;
-    datedLookups.delete(oldest);
+  months.set(key, lookup);
+  for (const oldest of months.keys()) {
+    if (months.size <= MAX_CACHED_MONTHS) break;
+    months.delete(oldest);
   }
   return lookup;
 }
@@ -64,7 +85,7 @@ export async function getUsdRatesForSync(date: string): Promise<UsdRates> {
     logger.warn(`dated rates failed for ${date}`, error);
   }
   try {
-    const rates = await fetchReferenceRates('latest');
+    const rates = await fetchLatestRates();
     logger.info(`using /latest ECB rates as fallback for ${date}`);
     return rates;
   } catch (error) {
@@ -110,26 +131,42 @@ export async function inDollars(currency: string, spent?: DailySpend) {
   };
 }
 
-async function fetchDatedRates(date: string): Promise<UsdRates> {
-  const yesterday = isoDaysAgo(1);
-  const day = date > yesterday ? yesterday : date;
-  const [reference, all] = await Promise.all([fetchReferenceRates(day), fetchAllRates(day)]);
-  return { ...all, ...reference };
+async function fetchMonth({ from, to }: DayWindow): Promise<MonthOfRates> {
+  const asked = { from: addDays(from, -CARRIED_DAYS), to };
+  const [reference, all] = await Promise.all([fetchReferenceRates(asked), fetchAllRates(asked)]);
+  return new Map(
+    daysBetween(from, to).map((day) => {
+      const carried = daysBetween(addDays(day, -CARRIED_DAYS), day);
+      const quoted = carried.findLast((one) => reference.has(one)) ?? '';
+      const others = carried.flatMap((one) => all.get(one) ?? []);
+      return [day, { ...usable(others), ...usable(reference.get(quoted) ?? []) }];
+    }),
+  );
 }
 
-/** Of the European Central Bank. */
-async function fetchReferenceRates(day: string): Promise<UsdRates> {
-  const { rates } = await askFrankfurter<LooseRecord>(`/v1/${day}`, day);
+type Quote = readonly [currency: string, rate: unknown];
+
+/** Of the European Central Bank, by the days on which it quoted them. */
+async function fetchReferenceRates({ from, to }: DayWindow): Promise<Map<string, Quote[]>> {
+  const { rates } = await askFrankfurter<LooseRecord>(`/v1/${from}..${to}`, to);
+  const days = Object.entries(asRecord(rates) ?? {});
+  return new Map(days.map(([day, quoted]) => [day, Object.entries(fieldsOf(quoted))]));
+}
+
+async function fetchLatestRates(): Promise<UsdRates> {
+  const { rates } = await askFrankfurter<LooseRecord>('/v1/latest', 'latest');
   return usable(Object.entries(asRecord(rates) ?? {}));
 }
 
-/** Of all central banks; of several that quote a currency, a mean. */
-async function fetchAllRates(day: string): Promise<UsdRates> {
-  const rows = await askFrankfurter<unknown>('/v2/rates', day, { date: day });
-  return usable(
-    asArray(rows)
-      .map(fieldsOf)
-      .map(({ quote, rate }) => [String(quote), rate]),
+/** Of all central banks, by day; of several that quote a currency, a mean. */
+async function fetchAllRates(asked: DayWindow): Promise<Map<string, Quote[]>> {
+  const rows = asArray(await askFrankfurter<unknown>('/v2/rates', asked.to, asked)).map(fieldsOf);
+  const days = Map.groupBy(rows, ({ date }) => String(date));
+  return new Map(
+    [...days].map(([day, quoted]) => [
+      day,
+      quoted.map(({ quote, rate }) => [String(quote), rate] as const),
+    ]),
   );
 }
 
@@ -149,7 +186,7 @@ async function askFrankfurter<Answer>(path: string, day: string, query = {}): Pr
       try {
         return { answer: await requestJson<Answer>('exchange-rates', path, options) };
       } catch (error) {
-        // That one day has no rates says nothing about the others.
+        // That one month has no rates says nothing about the others.
         if (isPassingFailure(error)) throw error;
         return { refusal: error };
       }
@@ -159,13 +196,16 @@ async function askFrankfurter<Answer>(path: string, day: string, query = {}): Pr
   return answer;
 }
 
-function usable(quoted: readonly (readonly [string, unknown])[]): UsdRates {
+/** Of several rates of a currency the last. */
+function usable(quoted: readonly Quote[]): UsdRates {
   const rates = quoted.filter(
     (entry): entry is [string, number] => typeof entry[1] === 'number' && entry[1] > 0,
   );
-  if (rates.length === 0) {
-    const message = 'The exchange-rate service answered without its rates.';
-    throw new ServiceError(SERVICE, 502, 'FX_UNREADABLE', message, { kind: 'unreadable' });
-  }
+  if (rates.length === 0) throw withoutRates();
   return { USD: 1, ...Object.fromEntries(rates) };
+}
+
+function withoutRates(): ServiceError {
+  const message = 'The exchange-rate service answered without its rates.';
+  return new ServiceError(SERVICE, 502, 'FX_UNREADABLE', message, { kind: 'unreadable' });
 }

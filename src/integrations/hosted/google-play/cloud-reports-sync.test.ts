@@ -50,7 +50,7 @@ async function totals() {
 
 test('a year arrives with the first runs, and equals the company’s books', async () => {
   // One day's sales can't be turned into dollars yet: their files have to come again.
-  rates.fail({ on: `/v1/${company.lastDay}`, status: 503, times: 3 });
+  rates.fail({ on: '/v1/', status: 503, times: 3 });
   await sync();
   expect(await account()).toMatchObject({
     analytics_sync_status: 'failed',

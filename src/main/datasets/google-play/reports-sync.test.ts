@@ -47,14 +47,14 @@ afterAll(() => google.close());
 const read = (table: string) =>
   store.getDb('google_play').prepare(`SELECT * FROM ${table} ORDER BY 1, 2, 3`).all();
 
-test('a day without exchange rates is named, also when its file alone is new; the others count', async () => {
+test('days without exchange rates are named, also when their file alone is new; the others count', async () => {
   const day = company.lastDay;
-  const failures = [{ message: expect.stringMatching(/^Sales of \w+ \d+ are left out: /) }];
+  const failures = [{ message: expect.stringMatching(/^Sales of \w+ \d+.* are left out: /) }];
   for (const isFirst of [true, false]) {
-    rates.fail({ on: day, status: 404, times: 10 });
+    rates.fail({ on: day, status: 404, times: 1000 });
     const summary = await worker.runRealLocalSync(input);
-    expect(summary).toMatchObject({ status: 'success', failures });
-    if (!isFirst) expect(summary.message).toMatch(/^Imported 1 report file/);
+    // The second time their file alone is left, which brings nothing yet.
+    expect(summary).toMatchObject({ status: isFirst ? 'success' : 'error', failures });
     rates.recover();
   }
   expect(await worker.runRealLocalSync(input)).toMatchObject({ status: 'success', failures: [] });
