@@ -318,7 +318,11 @@ async function fillRevenueCat(company: Company): Promise<void> {
       metrics: [],
       chartPoints,
       revenueRows: [],
-      attribution: { rows: [...attributed, ...totals], bundleIds: [app.bundleId] },
+      attribution: {
+        rows: [...attributed, ...totals],
+        bundleIds: [app.bundleId],
+        currency: 'USD',
+      },
       customers: [],
       transactions: [],
       unread: new Map(),

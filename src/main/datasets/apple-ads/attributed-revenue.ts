@@ -5,7 +5,11 @@ import { counted } from '#common/counted.ts';
 import type { DayWindow } from '#common/days.ts';
 import { getCredentials } from '#main/databases/connector-store.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
-import { type ProjectAttribution, readAttribution } from '#main/datasets/revenuecat/attribution.ts';
+import {
+  type ProjectAttribution,
+  readAttribution,
+  recentAttribution,
+} from '#main/datasets/revenuecat/attribution.ts';
 import {
   listRevenueCatKeys,
   mergeProjectsByKey,
@@ -35,7 +39,9 @@ export async function readAttributedRevenue(
   const projects = new Map<string, ProjectAttribution>();
   for (const { keyId, project } of mergeProjectsByKey(outcomes)) {
     try {
-      const attributed = await readAttribution(keys.get(keyId) ?? '', project.id, window, currency);
+      const attributed =
+        recentAttribution(project.id, window, currency) ??
+        (await readAttribution(keys.get(keyId) ?? '', project.id, window, currency));
       projects.set(project.id, attributed);
     } catch (error) {
       errors.add(project.name, error);

@@ -266,6 +266,30 @@ test('revenue that can not be read stays as it was, and the totals of projects a
   expect(revenue()).toEqual(before);
 });
 
+test('what a sync of RevenueCat has just read of ads is not asked for again', async () => {
+  const { syncRevenueCat } = await import('#main/datasets/revenuecat/sync.ts');
+  const asked = async (days: number) => {
+    revenueCat.requests.length = 0;
+    const { revenueSegments, failures } = await syncProfitability({ days });
+    expect([revenueSegments > 0, failures]).toEqual([true, []]);
+    return revenueCat.requests.some((path) => path.includes('/charts/'));
+  };
+  const revenue = () => all('SELECT * FROM revenuecat_revenue_daily ORDER BY 1, 2');
+  expect(await asked(90)).toBe(true);
+  await syncRevenueCat([revenueCat.accountKey], () => undefined);
+  const before = revenue();
+  expect(await asked(90)).toBe(false);
+  expect(revenue()).toEqual(before);
+  // It told of one year.
+  expect(await asked(400)).toBe(true);
+  const projects = 'UPDATE revenuecat_projects SET';
+  store.getDb().exec(`${projects} ads_currency = 'EUR'`);
+  expect(await asked(90)).toBe(true);
+  const hourAgo = new Date(Date.now() - 3_600_000).toISOString();
+  store.getDb().exec(`${projects} ads_currency = 'USD', last_synced_at = '${hourAgo}'`);
+  expect(await asked(90)).toBe(true);
+});
+
 async function withAppleAds(options: AppleAdsOptions, run: () => Promise<void>): Promise<void> {
   const usual = apple;
   apple = await startAppleAds(company, options);

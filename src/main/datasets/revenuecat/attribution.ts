@@ -4,8 +4,9 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import type { DayWindow } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import { HOUR_MS, isWithin } from '#common/times.ts';
 import type { AttributionLevel, SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import { readAdsRevenue, readProjectTotals } from '#integrations/revenuecat/ads-revenue.ts';
@@ -13,11 +14,19 @@ import { listProjectApps } from '#integrations/revenuecat/client.ts';
 import { getMeta, setMeta } from '#main/databases/connector-store.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
+import { revenueCatDb } from './tables.ts';
+
+/** Up to yesterday, in each sync of RevenueCat. */
+export const REVENUE_ATTRIBUTION_DAYS = 365;
 
 const ATTRIBUTION_LEVELS: readonly AttributionLevel[] = ['campaign', 'adgroup', 'keyword'];
 
 /** Beside the levels: the project's revenue as a whole, and what the stores left of it. */
 const TOTAL = 'total';
+
+const OF_LEVELS = [...ATTRIBUTION_LEVELS, TOTAL]
+  .map((level) => `segment_id GLOB '${level}:*'`)
+  .join(' OR ');
 
 const COLUMNS = [
   'metric_date',
@@ -34,7 +43,7 @@ const CURRENCY = 'apple_ads_currency';
 export const adsCurrency = (): string => getMeta(CURRENCY) ?? 'USD';
 export const rememberAdsCurrency = (currency: string) => setMeta(CURRENCY, currency);
 
-export type ProjectAttribution = { rows: RevenueDay[]; bundleIds: string[] };
+export type ProjectAttribution = { rows: RevenueDay[]; bundleIds: string[]; currency: string };
 
 export async function readAttribution(
   apiKey: string,
@@ -65,7 +74,36 @@ export async function readAttribution(
       ),
     ],
     bundleIds: apps.flatMap(({ bundleId }) => bundleId ?? []),
+    currency,
   };
+}
+
+/** As a sync of RevenueCat has stored it within the hour; null where it has to be read. */
+export function recentAttribution(
+  projectId: string,
+  { from, to }: DayWindow,
+  currency: string,
+): ProjectAttribution | null {
+  const db = revenueCatDb();
+  const project = db
+    .prepare(
+      'SELECT last_synced_at FROM revenuecat_projects WHERE project_id = ? AND ads_currency = ?',
+    )
+    .get(projectId, currency);
+  const syncedAt = String(project?.last_synced_at);
+  if (!isWithin(HOUR_MS, syncedAt)) return null;
+  const time = Date.parse(syncedAt);
+  if (from < isoDaysAgo(REVENUE_ATTRIBUTION_DAYS, time) || to > isoDaysAgo(1, time)) return null;
+  const rows = db
+    .prepare(
+      `SELECT metric_date, segment_id, segment_name, revenue, currency FROM revenuecat_revenue_daily
+       WHERE project_id = ? AND metric_date BETWEEN ? AND ? AND (${OF_LEVELS})`,
+    )
+    .all(projectId, from, to) as RevenueDay[];
+  const bundleIds = known(PROJECT_BUNDLES)[projectId];
+  // Whoever cleared the local data has them read again.
+  if (rows.length === 0 || !Array.isArray(bundleIds)) return null;
+  return { rows, bundleIds, currency };
 }
 
 /** Takes the place of what is stored of the project within the days that were read. */
@@ -75,12 +113,9 @@ export function writeAttribution(
   { from, to }: DayWindow,
   rows: readonly RevenueDay[],
 ): void {
-  const levels = [...ATTRIBUTION_LEVELS, TOTAL]
-    .map((level) => `segment_id GLOB '${level}:*'`)
-    .join(' OR ');
   db.prepare(
     `DELETE FROM revenuecat_revenue_daily
-     WHERE project_id = ? AND metric_date BETWEEN ? AND ? AND (${levels})`,
+     WHERE project_id = ? AND metric_date BETWEEN ? AND ? AND (${OF_LEVELS})`,
   ).run(projectId, from, to);
   const owned = rows.map((row) => ({ ...row, project_id: projectId }));
   replaceRows(db, 'revenuecat_revenue_daily', COLUMNS, owned);

@@ -23,7 +23,8 @@ test('projects add up, each day and each one alone', () => {
   const db = revenueCatDb();
   const noon = (day: string) => Date.parse(`${day}T12:00:00Z`);
   db.exec(`
-    INSERT INTO revenuecat_projects VALUES ('a', 'Tidewatch', NULL, 'now'), ('b', 'Notes', NULL, 'now');
+    INSERT INTO revenuecat_projects (project_id, project_name, last_synced_at)
+      VALUES ('a', 'Tidewatch', 'now'), ('b', 'Notes', 'now');
     INSERT INTO revenuecat_overview_metrics (project_id, metric_id, name, value, last_synced_at)
       VALUES ('a', 'mrr', 'MRR', 100, 'now'), ('b', 'mrr', 'MRR', 11, 'now');
     INSERT INTO revenuecat_chart_points (project_id, chart_name, metric_date, value, last_synced_at)

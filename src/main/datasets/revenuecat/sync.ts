@@ -15,7 +15,12 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 import type { RunSync, SyncResult } from '#main/datasets/syncs.ts';
 import { createLogger } from '#node/logger.ts';
-import { forgetProjectBundles, rememberProjectBundles, writeAttribution } from './attribution.ts';
+import {
+  forgetProjectBundles,
+  REVENUE_ATTRIBUTION_DAYS,
+  rememberProjectBundles,
+  writeAttribution,
+} from './attribution.ts';
 import {
   listRevenueCatKeys,
   mergeProjectsByKey,
@@ -33,8 +38,6 @@ import {
   timed,
 } from './snapshot.ts';
 import { revenueCatDb } from './tables.ts';
-
-const REVENUE_ATTRIBUTION_DAYS = 365;
 
 /** RevenueCat counts the requests of each by itself. */
 const PROJECTS_AT_ONCE = 4;
@@ -230,7 +233,7 @@ function deleteProject(
 }
 
 function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: string): number {
-  const { project, metrics, chartPoints, customers, transactions, unread } = snapshot;
+  const { project, metrics, chartPoints, attribution, customers, transactions, unread } = snapshot;
   const shared = { project_id: project.id, last_synced_at: syncedAt };
   const insert = (table: string, rows: Record<string, string | number | null>[]) => {
     const [first] = rows;
@@ -267,7 +270,12 @@ function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: str
   );
   return (
     insert('revenuecat_projects', [
-      { ...shared, project_name: project.name, icon_url: project.icon_url ?? null },
+      {
+        ...shared,
+        project_name: project.name,
+        icon_url: project.icon_url ?? null,
+        ads_currency: attribution?.currency ?? null,
+      },
     ]) +
     insert(
       'revenuecat_overview_metrics',

@@ -19,6 +19,8 @@ CREATE TABLE IF NOT EXISTS revenuecat_projects (
   project_id TEXT PRIMARY KEY,
   project_name TEXT NOT NULL,
   icon_url TEXT,
+  -- In which what ads earned was read at the same time; null where it wasn't.
+  ads_currency TEXT,
   last_synced_at TEXT NOT NULL
 );
 
