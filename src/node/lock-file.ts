@@ -1,6 +1,6 @@
 /** Locks between processes. The system takes one back when its process ends, however it ends. */
 
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -15,7 +15,10 @@ export function takeLock(file: string): (() => void) | null {
   } catch (error) {
     lock.close();
     if (/locked/.test(String(error))) return null;
-    throw error;
+    if (!/not a database/.test(String(error))) throw error;
+    // Damaged. It holds nothing, and in its place another file could be locked twice.
+    truncateSync(file);
+    return takeLock(file);
   }
 }
 

@@ -23,15 +23,17 @@ export type EarlyBrowser = {
 /** Null where anything is unusual: the application then does all of it, and says what is wrong. */
 export async function startEarlyBrowser(folder: string): Promise<EarlyBrowser | null> {
   const program = hasDisplay() ? findBrowser() : null;
+  if (!program) return null;
   const profileFolder = path.join(folder, 'browser');
+  let lock: (() => void) | null;
   try {
     accessSync(folder, constants.W_OK);
     // The first start makes the profile.
     accessSync(path.join(profileFolder, 'Default', 'Preferences'));
+    lock = takeLock(path.join(folder, INSTANCE_LOCK));
   } catch {
     return null;
   }
-  const lock = program && takeLock(path.join(folder, INSTANCE_LOCK));
   if (!lock) return null;
   const callers: Socket[] = [];
   const server = createServer({ pauseOnConnect: true }, (caller) => callers.push(caller));
