@@ -60,6 +60,9 @@ export async function startLocalServiceProcess(
     door.server.on('connection', async (caller) => {
       await started;
       service?.child.send({ type: 'caller' }, caller);
+      // One that ends before it has taken the caller over would leave it waiting for ever.
+      await service?.child.ended;
+      caller.destroy();
     });
     return door;
   };
