@@ -27,6 +27,11 @@ beforeAll(async () => {
   }
 });
 beforeEach(() => cache.clear());
+// What several servers share comes back to them as JSON.
+const get = cache.get.bind(cache);
+vi.spyOn(cache, 'get').mockImplementation(async (...asked) =>
+  JSON.parse(JSON.stringify(await get(...asked))),
+);
 afterAll(async () => {
   vi.unstubAllEnvs();
   await Promise.all([apple, revenueCat, appStore].map((service) => service.close()));

@@ -121,15 +121,7 @@ async function computeProfitability(
   const projects =
     revenueLevel === 'search_term'
       ? []
-      : await Promise.all(
-          revenueCat.map((project) =>
-            cache
-              .get(keyOf('asa-totals', project, asked), PROJECT_TTL_MS, () =>
-                readTotals(project, asked),
-              )
-              .catch(failed),
-          ),
-        );
+      : await Promise.all(revenueCat.map((project) => readTotals(project, asked).catch(failed)));
   const window = commonWindow(request, asked, projects);
   const account = { credentials, campaigns, window, warnings };
   const parts = level === 'country' ? await readCountries(account) : [];
@@ -322,13 +314,18 @@ type ProjectTotals = { projectId: string; revenue: Reading; proceeds: Reading };
 
 /** Also of some days before: the newest may not be complete yet. */
 async function readTotals(
-  { secretKey, projectId: knownId }: RevenueCatCredentials,
+  project: RevenueCatCredentials,
   { from, to }: DayWindow,
 ): Promise<ProjectTotals> {
-  const projectId = await resolveProjectId(secretKey, knownId);
   const window = { from: addDays(from, -MAX_DAYS_BEHIND), to };
-  const asked = { window, currency: 'USD' };
-  const { revenue, proceeds } = await readProjectTotals(secretKey, projectId, asked);
+  const key = keyOf('asa-totals', project, window);
+  const { projectId, revenue, proceeds } = await cache.get(key, PROJECT_TTL_MS, async () => {
+    const { secretKey, projectId: knownId } = project;
+    const id = await resolveProjectId(secretKey, knownId);
+    const totals = await readProjectTotals(secretKey, id, { window, currency: 'USD' });
+    return { projectId: id, ...totals };
+  });
+  // Not kept as readings: as JSON, which servers share, their days would be lost.
   return { projectId, revenue: readingOf(revenue), proceeds: readingOf(proceeds) };
 }
 
