@@ -7,6 +7,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { wrapLanguageModel } from 'ai';
 import type { LooseRecord } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import {
   providerOptionsForModel,
@@ -26,7 +27,10 @@ const log = createLogger('cofounder:failover');
 
 /** Accounts may use so many tokens a minute. */
 const LONGEST_PAUSE_MS = 90_000;
+/** Of one request. */
 const MAX_PAUSES = 5;
+/** Of all requests together: a run that takes half an hour passes for lost. */
+const MOST_WAITING_MS = 12 * MINUTE_MS;
 
 type Params = Parameters<LlmModel['doGenerate']>[0];
 type Result = Awaited<ReturnType<LlmModel['doGenerate']>>;
@@ -66,6 +70,7 @@ export function createFailover(
   let position = 0;
   /** The last provider has failed too. */
   let isExhausted = false;
+  let waitedMs = 0;
   const active = () => chain[position] ?? chain[0];
 
   async function generate(role: ModelRole, params: Params, pauses = 0): Promise<Result> {
@@ -83,7 +88,9 @@ export function createFailover(
       if (!failure) throw error;
       const isLast = position === chain.length - 1;
       const pauseMs = isPatient && isLast && failure.kind === 'rate_limit' && askedPauseMs(error);
-      if (typeof pauseMs === 'number' && pauseMs <= LONGEST_PAUSE_MS && pauses < MAX_PAUSES) {
+      const mayWait = pauses < MAX_PAUSES && waitedMs < MOST_WAITING_MS;
+      if (typeof pauseMs === 'number' && pauseMs <= LONGEST_PAUSE_MS && mayWait) {
+        waitedMs += pauseMs;
         log.info('waiting for the provider', { provider, pauseMs });
         await wait(pauseMs, undefined, abortSignal && { signal: abortSignal });
         return generate(role, params, pauses + 1);
