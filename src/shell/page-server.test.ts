@@ -100,3 +100,17 @@ test('a page waits for the application, and learns why it cannot start', async (
   });
   expect((await script).status).toBe(404);
 });
+
+test('a window whose routes do not load says so, in place of staying empty', async () => {
+  vi.doMock('./page-routes.ts', () => {
+    throw new Error('The file is being replaced.');
+  });
+  vi.resetModules();
+  const { startPageServer: startAnew } = await import('./page-server.ts');
+  const broken = await startAnew(createBridgeServer(), () => Promise.reject());
+  const answer = await fetch(`http://127.0.0.1:${broken.port}/`);
+  expect(answer.status).toBe(500);
+  expect(await answer.text()).toContain('start it again');
+  await broken.close();
+  vi.doUnmock('./page-routes.ts');
+});

@@ -83,6 +83,9 @@ export type Door = {
   callers: readonly Socket[];
 };
 
+/** Its files may be replaced while it starts. */
+const NOT_LOADED = 'Orvanta Desktop could not load its pages: end it, then start it again.';
+
 export async function startPageServer(
   bridge: BridgeServer,
   pages: () => Promise<PageSource>,
@@ -96,7 +99,9 @@ export async function startPageServer(
     return answer;
   };
   const http = createServer(async (request, response) => {
-    (await loadRoutes())(request, response);
+    const answerRequest = await loadRoutes().catch(() => null);
+    if (answerRequest) return answerRequest(request, response);
+    response.writeHead(500, { 'Content-Type': 'text/plain; charset=utf-8' }).end(NOT_LOADED);
   });
   if (door) http.listen(door.server);
   else http.listen(0, '127.0.0.1');
