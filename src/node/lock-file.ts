@@ -24,9 +24,9 @@ export function takeLock(file: string): (() => void) | null {
 
 /** Asks again until the lock is free; null when it still isn't after `patienceMs`. */
 export async function waitForLock(file: string, patienceMs: number): Promise<(() => void) | null> {
-  for (const start = Date.now(); ; ) {
+  for (const start = performance.now(); ; ) {
     const release = takeLock(file);
-    if (release || Date.now() - start >= patienceMs) return release;
+    if (release || performance.now() - start >= patienceMs) return release;
     await wait(100);
   }
 }

@@ -45,7 +45,7 @@ export function activateFirstInstance(userDataFolder: string): Promise<string> {
 }
 
 async function withPatience<Result>(attempt: () => Promise<Result | null>): Promise<Result> {
-  for (const start = Date.now(); Date.now() - start < PATIENCE_MS; ) {
+  for (const start = performance.now(); performance.now() - start < PATIENCE_MS; ) {
     const result = await attempt();
     if (result !== null) return result;
     await wait(200);
