@@ -40,14 +40,16 @@ export function scoreAnswers(answers: readonly ScoredAnswer[]): VisibilityScore 
     places.filter((place) => place !== null),
     answers.length,
   );
-  const score = Math.round(visibility);
+  const visibilityPct = rounded(visibility, 1);
+  // From the share that pages show beside it: 62.5 % isn't a score of 62.
+  const score = Math.round(visibilityPct);
   const own = answers.flatMap(
     ({ mentions }) => mentions.find(({ isOwnerApp }) => isOwnerApp) ?? [],
   );
   return {
     score,
     grade: gradeForScore(score),
-    visibilityPct: rounded(visibility, 1),
+    visibilityPct,
     sentimentAvg: roundedOrNull(meanOfKnown(own.map(({ sentiment }) => sentiment))),
     positionAvg: roundedOrNull(meanOfKnown(places)),
     promptsTotal: new Set(answers.map(({ promptId }) => promptId)).size,
