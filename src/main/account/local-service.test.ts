@@ -1,4 +1,7 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -22,7 +25,8 @@ async function startService() {
     {} as MainProcessQuestions,
   );
   const ask = () => fetch(`${hostedService.databaseUrl}/rest/v1/user_apps`);
-  return { ask, windowDrawn: window.resolve, stop };
+  const port = Number(new URL(hostedService.databaseUrl).port);
+  return { ask, port, windowDrawn: window.resolve, stop };
 }
 
 test('who calls before the process has started is answered by it', async () => {
@@ -44,4 +48,18 @@ test('whoever called early is not left waiting by a service that ends while it s
   await wait(20);
   await stop();
   await refused;
+});
+
+test('no other program gets the address while a service that crashed starts again', async () => {
+  const { ask, port, windowDrawn, stop } = await startService();
+  windowDrawn();
+  await ask();
+  execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'local-service']);
+  await wait(300);
+  // Refused, or answered once it runs again.
+  await ask().catch(() => undefined);
+  const [error] = await once(createServer().listen(port, '127.0.0.1'), 'error');
+  expect(error.code).toBe('EADDRINUSE');
+  expect((await vi.waitFor(ask, { timeout: 10_000, interval: 100 })).status).toBe(401);
+  await stop();
 });

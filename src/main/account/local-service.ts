@@ -78,13 +78,14 @@ export async function startLocalServiceProcess(
       await service?.child.ended;
       if (isStopping) return;
       log.warn('the local service ended; starting it again');
-      await wait(RESTART_MS);
-      if (isStopping) return;
-      try {
-        service = launch(start, (await listen()).server, answers);
-      } catch (error) {
+      // At once: pages go on with the address, and another program that took it would hear them.
+      const next = await listen().catch((error: unknown) => {
         log.error('the local service could not be started again', error);
-      }
+        return null;
+      });
+      await wait(RESTART_MS);
+      if (isStopping) next?.server.close();
+      else if (next) service = launch(start, next.server, answers);
     }
   };
   keepRunning();
