@@ -84,11 +84,17 @@ async function fetchAppReviews(
 const timeOf = ({ createdAt }: OwnedReview) => Date.parse(createdAt ?? '') || 0;
 const newestFirst = (reviews: AppReview[]) => reviews.sort((a, b) => timeOf(b) - timeOf(a));
 
-/** A page of every app. Fails when none answers: then the reason is the same for all. */
-export function mergeAppReviews(answers: PromiseSettledResult<ReviewsResult>[]): ReviewsResult {
+/**
+ * A page of every app. The first fails when none answers: then the reason is the same for all. Older ones are
+ * often asked of one app alone, whose failure says nothing about what is there.
+ */
+export function mergeAppReviews(
+  answers: PromiseSettledResult<ReviewsResult>[],
+  isOlder = false,
+): ReviewsResult {
   const read = answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
   const failures = answers.flatMap((one) => (one.status === 'rejected' ? [one.reason] : []));
-  if (read.length === 0 && failures.length > 0) throw failures[0];
+  if (!isOlder && read.length === 0 && failures.length > 0) throw failures[0];
   const sum = (counted: 'liveCount' | 'bulkCount') =>
     read.reduce((total, result) => total + result[counted], 0);
   return {
@@ -119,7 +125,7 @@ export function useOwnedReviews(scope: ReviewsScope) {
       const answers = await Promise.allSettled(
         asked.map((app) => fetchAppReviews(app, platform, access, nextPages[app.id])),
       );
-      const page = mergeAppReviews(answers);
+      const page = mergeAppReviews(answers, pageParam !== null);
       // Whoever wasn't asked, or didn't answer, goes on from where it was.
       const answered = asked.filter((_, place) => answers[place]?.status === 'fulfilled');
       const others = Object.entries(nextPages).filter(([id]) =>

@@ -123,4 +123,5 @@ test('the newest of every app stand together, and one app that fails leaves the 
     failedAppLoads: 1,
   });
   expect(() => mergeAppReviews([refused, refused])).toThrow('Refused.');
+  expect(mergeAppReviews([refused], true)).toMatchObject({ reviews: [], failedAppLoads: 1 });
 });

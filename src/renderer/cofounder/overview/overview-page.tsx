@@ -8,6 +8,7 @@ import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
 import { BriefingList, BriefingsView } from '../briefings/briefings-view.tsx';
@@ -64,6 +65,7 @@ export function CofounderOverviewPage() {
       {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={known} />
+      {!reports.error && <LoadFailure query={lastWords} what="urgent alerts" />}
       {urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
       {!pending.isEmpty && (
         <DashboardSection
