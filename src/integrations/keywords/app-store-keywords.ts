@@ -35,7 +35,8 @@ export async function recordKeywordRanks(
   rows: readonly KeywordRankRow[],
   scrapedAt = new Date().toISOString(),
 ): Promise<void> {
-  await supabase.from('app_store_keyword_ranks').insert(
+  // Apps that share a search may share competitors, too.
+  await supabase.from('app_store_keyword_ranks').upsert(
     rows.map(({ keyword, rank, resultCount, topAppReviews }) => ({
       platform,
       app_id: appId,
@@ -47,6 +48,7 @@ export async function recordKeywordRanks(
       result_count: resultCount,
       top_app_reviews: topAppReviews,
     })),
+    { onConflict: 'platform,app_id,country,device,keyword,scraped_at', ignoreDuplicates: true },
   );
 }
 

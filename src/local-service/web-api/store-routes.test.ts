@@ -103,19 +103,26 @@ test('the keywords in the owner’s lists are measured without anybody asking, o
   ]);
 });
 
-test('several apps that follow the same term need one search', async () => {
+test('several apps that follow the same terms need one search for each', async () => {
   const app = { user_id: maya, app_id: 7, store_app_id: '7', app_name: 'Moonwatch' };
   const other = (await client.from('user_apps').insert(app).select('id').single()).data.id;
   await client
     .from('user_tracked_keywords')
     .insert(
-      [rowId, other].map((id) => ({ user_id: maya, user_app_id: id, keyword: 'tide chart' })),
+      [rowId, other].flatMap((id) =>
+        ['tide chart', 'harbor'].map((keyword) => ({ user_id: maya, user_app_id: id, keyword })),
+      ),
     );
+  // Both watch the same one.
+  const rival = { competitor_app_id: 99, competitor_store_app_id: '99', competitor_name: 'Ebb' };
+  await client
+    .from('user_app_competitors')
+    .insert([rowId, other].map((id) => ({ user_id: maya, user_app_id: id, ...rival })));
   store.requests.length = 0;
   await measureFollowedKeywords();
-  expect(store.requests.filter((path) => path.startsWith('GET /search'))).toHaveLength(1);
+  expect(store.requests.filter((path) => path.startsWith('GET /search'))).toHaveLength(2);
   const { data } = await client.from('app_store_keyword_ranks').select('keyword');
-  expect(data).toHaveLength(2);
+  expect(data).toHaveLength(6);
 });
 
 test('a search for keywords that a quit has cut off is taken up at the next start', async () => {
