@@ -36,6 +36,7 @@ import { addNotice, onNotice } from '#node/notices.ts';
 import { assertOwnFiles } from '#node/own-files.ts';
 import { sendLaunchHeartbeat } from '#shell/auto-update.ts';
 import { PAGE_HOST } from '#shell/browser-launch.ts';
+import { isKeychainClosed } from '#shell/keychain.ts';
 import type { ReadyApplication } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
 import { applicationRequests } from '../bridge/application-requests.ts';
@@ -174,7 +175,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   // Not waited for: the window comes first.
   const trayOpened = createMenuBarTray({
     database,
-    owner,
+    // It looks every minute, and each time the user would be asked to unlock the keychain.
+    owner: async () => (isKeychainClosed() ? null : owner()),
     connectorStatus: connector.getStatus,
     showMainWindow: mainWindow.show,
     quit: () => quit(),
