@@ -69,6 +69,8 @@ async function retireOtherApps(db: Statements, owner: Owner, records: readonly o
        where owner_email = lower(trim($3)) and status = 'proposed'
          and app_id in (select app_id from retired)
          and app_id not in (select app_id::text from seeded where app_id is not null)
+         -- A list without any app may be one that couldn't be read.
+         and exists (select from seeded)
      )
      update public.user_apps set cofounder_enabled = false, app_id = null, store_app_id = null
      where id in (select id from retired)`,
