@@ -15,5 +15,7 @@ export const syncReportToNotion: Channel = async (briefing, { credentials, confi
     bodyMarkdown: briefingTextOf({ ...briefing, actions: [] }),
   });
   if (!page.success) throw new Error(page.error);
+  // What the page lacks.
+  if (page.detail) throw new Error(page.detail);
   return [];
 };
