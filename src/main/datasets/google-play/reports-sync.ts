@@ -8,7 +8,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { PLAY_SALES } from '#common/google-play-figures.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
-import { downloadReportObject, searchAccessibleApps } from '#integrations/google-play/client.ts';
+import { downloadReportObject, listAccessibleApps } from '#integrations/google-play/client.ts';
 import { isPermanentGooglePlayConnectError } from '#integrations/google-play/errors.ts';
 import {
   decodeReportPayloads,
@@ -204,7 +204,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
 }
 
 async function nameApps(credentials: GooglePlayServiceAccount): Promise<void> {
-  const { apps = [] } = await searchAccessibleApps(credentials, { pageSize: 1000 });
+  const apps = await listAccessibleApps(credentials);
   nameGooglePlayApps(
     new Map(
       apps.flatMap(({ packageName, displayName }) =>

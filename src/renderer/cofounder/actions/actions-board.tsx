@@ -128,7 +128,7 @@ export function ActionsPage({ appId }: { appId: string | undefined }) {
                   whereOlder={
                     column.id === 'proposed'
                       ? 'follow as you decide these.'
-                      : 'stand under Decisions.'
+                      : 'are left out. Decisions has the newest 100 of each app.'
                   }
                   control={
                     column.id === 'proposed' &&
