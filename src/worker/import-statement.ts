@@ -4,14 +4,13 @@ import { createHash } from 'node:crypto';
 import type { LocalDb } from '#server/database/connection.ts';
 import { type ColumnInfo, describeTable } from './table-description.ts';
 
-export type SourceRow = Record<string, unknown>;
-
 export type ImportPlan = {
   /** Its parameters are those of `MARK_SQL`, and the records. */
   sql: string;
   /** Changes when the same rows would be written otherwise. */
   way: string;
-  recordsOf: (rows: readonly SourceRow[]) => SourceRow[];
+  /** What the store's own SQL makes of a row: the JSON that the statement takes. */
+  record: string;
   /** Removes the owner's rows of all other days between those two, or wherever they lie. */
   removeOthers: (
     days: readonly string[],
@@ -39,7 +38,10 @@ export async function planImport(
   const description = await describeTable(db, table);
   if (!description) return 'table not in local schema';
   const columns = [...description.columns.values()];
-  const ownerValues: SourceRow = { user_id: owner.userId, owner_email: owner.email };
+  const ownerValues: Record<string, string | undefined> = {
+    user_id: owner.userId,
+    owner_email: owner.email,
+  };
   const isWritable = (name: string) =>
     Object.hasOwn(ownerValues, name) || (name !== 'id' && sourceColumns.includes(name));
 
@@ -49,13 +51,10 @@ export async function planImport(
   const written = columns.filter(
     ({ name, notNull, hasDefault }) => isWritable(name) || (notNull && !hasDefault),
   );
-  const converters = written.map((column) => [column.name, converterOf(column)] as const);
-  const recordOf = (row: SourceRow) => {
-    const record: SourceRow = {};
-    for (const [name, convert] of converters)
-      record[name] = convert(ownerValues[name] ?? row[name]);
-    return record;
-  };
+  const record = written.map((column) => {
+    const given = ownerValues[column.name];
+    return `'${column.name}', ${given ? quoted(given) : jsonValue(column, sourceColumns)}`;
+  });
   const followsDays = key.includes('metric_date');
   const names = written.map(({ name }) => name);
   const sql = importSql(table, { key, columns: names, followsDays, isWhole });
@@ -64,6 +63,7 @@ export async function planImport(
   const owned = owners.map((name) => ownerValues[name]);
   return {
     sql,
+    record: `json_object(${record.join(', ')})`,
     // Some tables know their owner by the e-mail address, which may change.
     way: createHash('sha256')
       .update(sql + owner.email)
@@ -83,13 +83,6 @@ export async function planImport(
            and metric_date <> all(${all}::date[])`,
         [...owned, from, to, days],
       );
-    },
-    recordsOf: (batch) => {
-      const byKey = new Map<string, SourceRow>();
-      for (const record of batch.map(recordOf)) {
-        byKey.set(JSON.stringify(key.map((name) => record[name])), record);
-      }
-      return [...byKey.values()];
     },
   };
 }
@@ -125,7 +118,9 @@ function importSql(
   )`;
   return `
     with incoming as materialized (
-      select ${list(columns)} from json_populate_recordset(null::public."${table}", $4::json)
+      select distinct on (${list(key)}) ${list(columns)}
+      from json_populate_recordset(null::public."${table}", $4::json) with ordinality
+      order by ${list(key)}, ordinality desc
     ), marked as (${MARK_SQL})${followsDays || isWhole ? removal : ''}
     insert into public."${table}" as old (${list(columns)})
     select ${list(columns)} from incoming
@@ -137,30 +132,27 @@ function importSql(
     }`;
 }
 
+const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`;
+
 /** From SQLite's few types to the column's own; the database reads the rest by itself. */
-function converterOf({ dataType, notNull }: ColumnInfo): (value: unknown) => unknown {
-  const empty = notNull ? emptyValue(dataType) : null;
-  if (dataType === 'boolean') {
-    return (value) => (typeof value === 'number' ? value !== 0 : (value ?? empty));
-  }
-  if (/^jsonb?$/.test(dataType)) {
-    return (value) => (typeof value === 'string' ? parsed(value) : (value ?? empty));
-  }
-  return (value) => value ?? empty;
+function jsonValue({ name, dataType, notNull }: ColumnInfo, known: readonly string[]): string {
+  const empty = notNull ? emptyValue(dataType) : 'null';
+  if (!known.includes(name)) return empty;
+  const value = notNull ? `coalesce(${name}, ${empty})` : name;
+  if (dataType === 'boolean') return `${value} <> 0`;
+  if (isJson(dataType)) return `json(iif(json_valid(${value}), ${value}, json_quote(${value})))`;
+  if (!isNumber(dataType)) return value;
+  // A column of integers doesn't take 12.0.
+  const whole = `cast(${name} as integer)`;
+  return `iif(typeof(${name}) = 'real' and ${name} = ${whole}, ${whole}, ${value})`;
 }
+
+const isJson = (dataType: string) => /^jsonb?$/.test(dataType);
+const isNumber = (dataType: string) => /int|numeric|double|real/.test(dataType);
 
 /** For columns that want a value where the source has none. */
-function emptyValue(dataType: string): unknown {
-  if (/int|numeric|double|real/.test(dataType)) return 0;
-  if (dataType === 'boolean') return false;
-  if (/^jsonb?$/.test(dataType)) return {};
-  return dataType === 'ARRAY' ? [] : '';
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
+function emptyValue(dataType: string): string {
+  if (isNumber(dataType) || dataType === 'boolean') return '0';
+  if (isJson(dataType)) return "json('{}')";
+  return dataType === 'ARRAY' ? "json('[]')" : "''";
 }

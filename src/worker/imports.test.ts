@@ -219,17 +219,22 @@ test('values take the form of the local columns', async () => {
     create table import_target (
       id uuid primary key default gen_random_uuid(), owner_email text not null, key text not null,
       flag boolean, list jsonb, note jsonb, amount integer not null, word text not null,
-      words text[] not null, unique (owner_email, key));
+      words text[] not null, number integer, fraction numeric, unique (owner_email, key));
     create table import_keyless (id uuid primary key, key text)`);
-  const row = { id: 'theirs', key: 'a', flag: 1, list: '[1, 2]', note: 'plain', word: null };
-  const planFor = (table: string) =>
-    planImport(db, table, Object.keys(row), { owner, isWhole: false });
+  const source = new DatabaseSync(':memory:');
+  source.exec(`create table rows as
+    select 'theirs' as id, 'a' as key, 1 as flag, '[1, 2]' as list, 'plain' as note, null as word,
+      12.0 as number, 0.1 + 0.2 as fraction`);
+  const names = 'id,key,flag,list,note,word,number,fraction'.split(',');
+  const planFor = (table: string) => planImport(db, table, names, { owner, isWhole: false });
   const plan = (await planFor('import_target')) as ImportPlan;
-  const records = JSON.stringify(plan.recordsOf([row]));
+  const { records } =
+    source.prepare(`select json_array(${plan.record}) as records from rows`).get() ?? {};
   await db.query(plan.sql, [owner.userId, 'import_target', '[]', records]);
-  expect(await valuesOf('select flag, list, note, amount, word, words from import_target')).toEqual(
-    [[true, [1, 2], 'plain', 0, '', []]],
-  );
+  const values = 'flag, list, note, amount, word, words, number, fraction';
+  expect(await valuesOf(`select ${values} from import_target`)).toEqual([
+    [true, [1, 2], 'plain', 0, '', [], 12, String(0.1 + 0.2)],
+  ]);
   expect(await planFor('import_keyless')).toBe('no unique key covered by the connector columns');
   expect(await planFor('import_nowhere')).toBe('table not in local schema');
   await db.exec('drop table import_target, import_keyless');

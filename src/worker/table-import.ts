@@ -7,7 +7,7 @@ import { storedDay, WRITTEN_DAYS } from '#common/datasets.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import type { LocalDb } from '#server/database/connection.ts';
-import { type ImportPlan, MARK_SQL, planImport, type SourceRow } from './import-statement.ts';
+import { type ImportPlan, MARK_SQL, planImport } from './import-statement.ts';
 
 /**
  * Tables that the services know by another name. They hold the projects that a sync still reaches and no
@@ -108,24 +108,24 @@ async function followDays(
   }
 
   const dayOfRow = storedDay(columns);
+  // As text from the start: as objects the rows of one day would take a hundred megabytes.
   const select = source.prepare(
-    `select ${columns.join(', ')}, ${dayOfRow} as stored_day from ${table}
-     where ${dayOfRow} in (select value from json_each(?)) order by stored_day`,
+    `select ${dayOfRow} as day, json_group_array(${plan.record}) as records
+     from ${table} where ${dayOfRow} in (select value from json_each(?)) group by 1`,
   );
   async function bringBatch(batch: readonly SourceDay[]): Promise<void> {
-    const rows: SourceRow[] = select.all(JSON.stringify(batch.map(({ day }) => day)));
-    const byDay = Map.groupBy(rows, (row) => row.stored_day);
+    const found = select.all(JSON.stringify(batch.map(({ day }) => day)));
+    const records = new Map(found.map((one) => [one.day, String(one.records)]));
+    const recordsOf = ({ day }: Pick<SourceDay, 'day'>) => records.get(day) ?? '[]';
     const marks = batch.map((one) => {
-      const lines = (byDay.get(one.day) ?? []).map((row) => JSON.stringify(row));
-      return { day: one.day, stamp: stampOf(one), digest: digestOf([plan.way, ...lines.sort()]) };
+      return { day: one.day, stamp: stampOf(one), digest: digestOf(plan.way, recordsOf(one)) };
     });
     // A sync writes its days again, and most are as they were.
     const changed = marks.filter(({ day, digest }) => known.get(day)?.digest !== digest);
-    const records = plan.recordsOf(changed.flatMap(({ day }) => byDay.get(day) ?? []));
     const marked = [userId, target, JSON.stringify(marks)];
     // With dozens of apps a day takes half a second, and pages of the window are asked for meanwhile.
-    if (records.length === 0) await db.queryLater(MARK_SQL, marked);
-    else await db.queryLater(plan.sql, [...marked, JSON.stringify(records)]);
+    if (changed.length === 0) await db.queryLater(MARK_SQL, marked);
+    else await db.queryLater(plan.sql, [...marked, joined(changed.map(recordsOf))]);
   }
 
   return {
@@ -143,8 +143,16 @@ async function followDays(
   };
 }
 
-const digestOf = (lines: readonly string[]) =>
-  createHash('sha256').update(lines.join('\n')).digest('base64');
+const digestOf = (way: string, records: string) =>
+  createHash('sha256').update(way).update(records).digest('base64');
+
+/** Several lists as one. One alone needs no copy, which may take megabytes. */
+function joined(lists: readonly string[]): string {
+  const [only, ...others] = lists.filter((list) => list !== '[]');
+  if (!only) return '[]';
+  if (others.length === 0) return only;
+  return `[${[only, ...others].map((list) => list.slice(1, -1)).join()}]`;
+}
 
 /** `stamp` changes when somebody writes rows of the day; null where the file doesn't tell. */
 type SourceDay = { day: string; stamp: string | null; rows: number };

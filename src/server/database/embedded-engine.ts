@@ -1,5 +1,6 @@
 /** The Postgres that runs inside this process and keeps its files in a folder. */
 
+import { sumOf } from '#common/figures.ts';
 import { createLogger } from '#node/logger.ts';
 import { type Connection, RESULT_PARSERS, type Row } from './connection.ts';
 import { type DatabaseFailure, DatabaseUnusable, failureOf } from './unusable.ts';
@@ -74,13 +75,9 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
 
   return {
     query: async (sql, params) => {
-      const messages = [
-        serialize.parse({ text: sql }),
-        serialize.bind({ values: [...params] }),
-        serialize.describe({ type: 'P' }),
-        serialize.execute({}),
-      ];
-      const answer = await send(Buffer.concat(messages), serialize.sync());
+      const before = serialize.parse({ text: sql });
+      const after = Buffer.concat([serialize.describe({ type: 'P' }), serialize.execute({})]);
+      const answer = await send(boundBetween(before, params, after), serialize.sync());
       return (parse.parseResults(answer, engine.parsers)[0]?.rows ?? []) as Row[];
     },
     exec: async (sql) => {
@@ -92,6 +89,32 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
       if (!health.failure()) await engine.close();
     },
   };
+}
+
+/**
+ * The message that hands parameters over, between two others. The engine's own writer counts and copies a text
+ * letter by letter, and an import sends megabytes.
+ */
+function boundBetween(
+  before: Uint8Array,
+  params: readonly (string | null)[],
+  after: Uint8Array,
+): Uint8Array {
+  const lengths = params.map((text) => (text === null ? -1 : Buffer.byteLength(text)));
+  const size = 12 + sumOf(lengths.map((length) => 4 + Math.max(length, 0)));
+  const message = Buffer.allocUnsafe(before.length + 1 + size + after.length);
+  message.set(before);
+  let end = before.length + message.write('B', before.length);
+  end = message.writeInt32BE(size, end);
+  // Two empty names and no formats: all parameters are texts.
+  end = message.writeInt32BE(0, end);
+  end = message.writeUInt16BE(params.length, end);
+  for (const [place, text] of params.entries()) {
+    end = message.writeInt32BE(lengths[place] ?? -1, end);
+    if (text !== null) end += message.write(text, end);
+  }
+  message.set(after, message.writeInt16BE(0, end));
+  return message;
 }
 
 /** The time, which the text of a statement never begins with, and the code of what happened. */

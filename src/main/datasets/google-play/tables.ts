@@ -1,6 +1,7 @@
 /** Google Play's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
+import { storedDay } from '#common/datasets.ts';
 import { makeTables } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
@@ -120,7 +121,15 @@ CREATE TABLE IF NOT EXISTS google_play_reviews (
 );
 
 CREATE INDEX IF NOT EXISTS idx_google_play_reviews_package_modified
-  ON google_play_reviews (package_name, review_last_modified_at DESC, review_id DESC);`;
+  ON google_play_reviews (package_name, review_last_modified_at DESC, review_id DESC);
+
+-- The co-founder's copy asks for the days that are new.
+CREATE INDEX IF NOT EXISTS google_play_country_metrics_by_day
+  ON google_play_country_metrics (metric_date);
+CREATE INDEX IF NOT EXISTS google_play_breakdowns_by_day
+  ON google_play_store_performance_breakdowns (metric_date);
+CREATE INDEX IF NOT EXISTS google_play_reviews_by_day
+  ON google_play_reviews (${storedDay(['review_last_modified_at'])});`;
 
 export const googlePlayDb = () => getDb('google_play', createTables);
 

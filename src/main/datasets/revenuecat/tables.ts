@@ -49,6 +49,8 @@ CREATE TABLE IF NOT EXISTS revenuecat_chart_points (
   last_synced_at TEXT NOT NULL,
   PRIMARY KEY (project_id, chart_name, metric_date)
 );
+-- The co-founder's copy asks for the days that are new.
+CREATE INDEX IF NOT EXISTS revenuecat_chart_points_by_day ON revenuecat_chart_points (metric_date);
 
 CREATE TABLE IF NOT EXISTS revenuecat_revenue_daily (
   metric_date TEXT NOT NULL,

@@ -12,9 +12,6 @@ import type { FromSyncWorker, ToSyncWorker } from './protocol.ts';
 
 const SYNC_WORKER_PATH = path.join(import.meta.dirname, 'program.ts');
 
-/** Parsing leaves much to clear away; cleared more often, a large report takes 40 MB less. */
-const SMALL_HEAP = '--max-semi-space-size=8';
-
 const log = createLogger('sync-worker');
 
 const STOPPED = failed(SYNC_STOPPED);
@@ -31,15 +28,7 @@ export async function runSyncInWorker(
   if (signal.aborted) return STOPPED;
   let worker: SyncWorker;
   try {
-    worker = startChild({
-      program: SYNC_WORKER_PATH,
-      folder: process.cwd(),
-      environment: {
-        ...process.env,
-        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${SMALL_HEAP}`,
-      },
-      log,
-    });
+    worker = startChild({ program: SYNC_WORKER_PATH, folder: process.cwd(), log });
   } catch (error) {
     return failed(errorMessage(error) || 'Could not start sync worker');
   }
