@@ -71,7 +71,7 @@ async function companyFolder(apps: number): Promise<string> {
   mkdirSync(folder, { recursive: true });
   const outside = await startOutsideServices(outsideOf(apps));
   const environment = await instanceEnvironment(folder, { outside });
-  await fillOwnerAccount(outside, environment, { hasStudio: true });
+  await fillOwnerAccount(outside, environment, { hasStudio: true, hasAdNetworks: true });
   await fillLargeCompany(outside.company, environment);
   await outside.close();
   writeFileSync(filled, recipe);
@@ -110,6 +110,10 @@ async function pages(folder: string, apps: number): Promise<Figure[]> {
       add(`${name}: ${largest?.name}`, sumOf(asked.map(({ bytes }) => bytes)) / 1e6, 'MB');
       const long = held.filter(({ ms }) => ms > LIMITS.ms);
       if (long.length === 0) add(name, Math.max(0, ...held.map(({ ms }) => ms)), 'ms');
+      for (const one of long) {
+        const names = new Set(asked.filter(isDuring(one)).map((request) => request.name));
+        add(`${name}, the first time: ${[...names].join(', ') || 'unasked'}`, one.ms, 'ms');
+      }
       for (const [what, request] of readsDuring(asked, long)) {
         add(`${name}: ${what}`, await heldBy(instance, request), 'ms');
       }
@@ -129,13 +133,18 @@ async function pages(folder: string, apps: number): Promise<Figure[]> {
 /** Under way while the main process was busy; one of each kind. */
 function readsDuring(asked: readonly Asked[], held: readonly Held[]): Map<string, BridgeRequest> {
   const reads = new Map<string, BridgeRequest>();
-  for (const { name, request, from, to } of asked) {
+  for (const one of asked) {
+    const { name, request } = one;
     const isRead = (fieldsOf(request?.args[0]).method ?? 'GET') === 'GET';
-    const isSuspect = held.some(({ ms, at }) => from <= at && to >= at - ms);
-    if (request && isRead && isSuspect) reads.set(name, request);
+    if (request && isRead && held.some((busy) => isDuring(busy)(one))) reads.set(name, request);
   }
   return reads;
 }
+
+const isDuring =
+  ({ ms, at }: Held) =>
+  ({ from, to }: Asked) =>
+    from <= at && to >= at - ms;
 
 /** The second import of a process that has just begun, as before its first answer. */
 function importOfNothingNew(folder: string, apps: number): Figure {

@@ -19,6 +19,8 @@ type CompanyOptions = {
   days?: number;
   /** How many write about an app where and when anybody does. */
   reviewers?: number;
+  /** How often it has begun its campaigns on Meta and TikTok anew. */
+  adRounds?: number;
   /** The first app's last update crashes: downloads halve, subscribers leave and reviews are angry. */
   hasBadWeek?: boolean;
 };
@@ -64,6 +66,7 @@ export type Company = {
   apps: CompanyApp[];
   countries: Country[];
   reviewers: number;
+  adRounds: number;
   firstDay: string;
   /** Yesterday: today's reports don't exist yet. */
   lastDay: string;
@@ -71,7 +74,8 @@ export type Company = {
 };
 
 export function createCompany(options: CompanyOptions = {}): Company {
-  const { apps = 3, countries = 12, days = 730, reviewers = 1, hasBadWeek = false } = options;
+  const { apps = 3, countries = 12, days = 730, reviewers = 1, adRounds = 1 } = options;
+  const { hasBadWeek = false } = options;
   const firstDay = isoDaysAgo(days);
   const lastDay = isoDaysAgo(1);
   return {
@@ -85,6 +89,7 @@ export function createCompany(options: CompanyOptions = {}): Company {
     })),
     countries: WORLD.slice(0, countries),
     reviewers,
+    adRounds,
     firstDay,
     lastDay,
     days: daysBetween(firstDay, lastDay),

@@ -12,7 +12,7 @@ import { embed } from './models/embeddings.ts';
 import { fillSyncedFigures, hasSyncedFigures } from './synced-figures.ts';
 
 export const createLargeCompany = (apps = 60): Company =>
-  createCompany({ apps, countries: 24, days: 1095, reviewers: 4 });
+  createCompany({ apps, countries: 24, days: 1095, reviewers: 4, adRounds: 5 });
 
 /** The instance must not run yet, and its owner have an account. */
 export async function fillLargeCompany(
@@ -39,7 +39,8 @@ async function fillDesktopDatabase(company: Company): Promise<void> {
   const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
   const database = openDesktopDatabase();
   for (const { provider, capability, dataset } of LOCAL_SYNCS) {
-    if (!hasSyncedFigures(dataset.domain)) continue;
+    // Those of ads on Meta and TikTok came with the owner's account.
+    if (!hasSyncedFigures(dataset.domain) && dataset.domain !== 'paid_social') continue;
     const message = 'Synced for years.';
     database.recordSyncRun({ provider, capability, status: 'success', rowsImported: 1, message });
   }

@@ -191,14 +191,18 @@ function storeUrls({ appleId, packageName }: CompanyApp): Record<string, string>
 
 function accountsOf(company: Company): SocialAccount[] {
   const [first] = company.apps;
+  const rounds = Array.from({ length: company.adRounds }, (_, round) => round);
   const campaigns = company.apps.flatMap((app) =>
-    ['Installs', 'Website'].map((kind, place) =>
-      makeCampaign({
-        id: `1202100${app.index + 10}${place + 1}`,
-        name: `${app.name} · ${kind}`,
-        app,
-        size: (place === 0 ? 1.4 : 0.6) * app.size,
-      }),
+    rounds.flatMap((round) =>
+      ['Installs', 'Website'].map((kind, place) =>
+        makeCampaign({
+          id: `12021${String(round).padStart(2, '0')}${app.index + 10}${place + 1}`,
+          // What sends people to a web page is known by the end of its name.
+          name: `${app.name} · ${round > 0 ? `Round ${round + 1} · ` : ''}${kind}`,
+          app,
+          size: (place === 0 ? 1.4 : 0.6) * app.size,
+        }),
+      ),
     ),
   );
   const newsletter = makeCampaign({

@@ -70,7 +70,7 @@ export async function startOutsideServices(options: Options = {}) {
     }),
     metaAds,
     adsPartner: await startZernio(metaAds),
-    tiktokAds: await startTikTokBusiness(company, 12),
+    tiktokAds: await startTikTokBusiness(company, company.apps.length * company.adRounds * 4),
     googlePlay: await startGooglePlay(company),
     googlePlayStore: await startGooglePlayStore(company),
     revenueCat: await startRevenueCat(company, customersPerProject, { limitedMs }),

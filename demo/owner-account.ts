@@ -13,6 +13,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { DEFAULT_LLM_PROVIDER } from '#common/llm-providers.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
 import { findProgram } from '#shell/browser-program.ts';
+import { type AdTokens, connectAdNetworks } from './ad-networks.ts';
 import { listingsOf } from './app-store-listings.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { installOllama } from './ollama-program.ts';
@@ -34,16 +35,20 @@ type Account = {
   hasStudio: boolean;
   /** The co-founder's. Null where the installation has one. */
   modelKey: string | null;
+  /** Null where Meta and TikTok aren't connected yet. */
+  adTokens: AdTokens | null;
   /** All is there but the keys, and the addresses of services that the owner runs. */
   isMade: boolean;
 };
 
 /** In a process of its own: where an instance keeps its files is settled when its modules load. */
 export async function fillOwnerAccount(
-  { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn, models }: OutsideServices,
+  outside: OutsideServices,
   environment: NodeJS.ProcessEnv,
-  { hasStudio = false, hasModelKey = false, isMade = false } = {},
+  { hasStudio = false, hasModelKey = false, hasAdNetworks = false, isMade = false } = {},
 ): Promise<void> {
+  const { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn, models } = outside;
+  const { accessToken, advertiser } = outside.tiktokAds;
   const child = spawn(process.execPath, [import.meta.filename], {
     env: environment,
     stdio: ['pipe', 'ignore', 'pipe'],
@@ -57,6 +62,12 @@ export async function fillOwnerAccount(
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     hasStudio,
     modelKey: hasModelKey ? models.apiKey : null,
+    adTokens: hasAdNetworks
+      ? {
+          meta: { accessToken: outside.metaAds.accessToken },
+          tiktok: { accessToken, advertiserId: advertiser.id },
+        }
+      : null,
     isMade,
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
   };
@@ -105,6 +116,9 @@ async function fill(account: Account): Promise<void> {
       await fillSeoProjects(company, userApps);
       await fillSocialPosts(service.hostedService, company, socialKeys);
       await fillAiVisibility(service.hostedService, company);
+      if (account.adTokens) {
+        await connectAdNetworks(service.hostedService, account.adTokens, answers);
+      }
     }
   } finally {
     await service.stop();

@@ -122,10 +122,21 @@ export function deliveryOf(
   const first = from > company.firstDay ? from : company.firstDay;
   const yesterday = isoDaysAgo(1);
   const last = to < yesterday ? to : yesterday;
-  return daysBetween(first, last)
-    .flatMap((day) => ads.map((ad) => socialDay(account, campaign, ad, day)))
+  const ofAd = (ad: SocialAd) =>
+    daysBetween(first, last)
+      .map((day) => socialDay(account, campaign, ad, day))
+      .reduce(addDelivery, NO_DELIVERY);
+  return ads
+    .map((ad) =>
+      KNOWN.getOrInsertComputed(ad, () => new Map()).getOrInsertComputed(`${first} ${last}`, () =>
+        ofAd(ad),
+      ),
+    )
     .reduce(addDelivery, NO_DELIVERY);
 }
+
+/** By their days: a report of thousands of ads is read page by page, and what they brought stays as it was. */
+const KNOWN = new WeakMap<SocialAd, Map<string, SocialDay>>();
 
 /** What campaigns cost from one day to another, to the cent. */
 export function spendOf(

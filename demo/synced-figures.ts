@@ -340,62 +340,64 @@ async function fillRevenueCat(company: Company): Promise<void> {
 async function fillGooglePlay(company: Company): Promise<void> {
   const store = await import('../src/main/datasets/google-play/rows.ts');
   const apps = androidApps(company);
-  for (const day of company.days.slice(-TOLD_DAYS)) {
-    const byCountry = apps.flatMap((app) =>
-      company.countries.map((country) => ({
-        package_name: app.packageName,
-        metric_date: day,
-        country: country.code,
-        played: playDay(app, country, day),
-      })),
+  const appDays = company.days
+    .slice(-TOLD_DAYS)
+    .flatMap((day) =>
+      apps.map((app) => ({ app, key: { package_name: app.packageName, metric_date: day } })),
     );
-    store.upsertGooglePlayCountryMetrics(
-      byCountry.map(({ played, ...key }) => ({
-        ...key,
-        installs: played.installs,
-        store_listing_acquisitions: played.listingAcquisitions,
-        store_listing_visitors: played.listingVisitors,
-        ratings_count: played.ratingsCount,
-        average_rating: played.averageRating,
-      })),
-    );
-    const everyone = everywhere(company);
-    const days = apps.map((app) => ({ app, ...playDay(app, everyone, day) }));
-    store.upsertGooglePlayDailyMetrics(
-      days.map(({ app, ...played }) => ({
-        package_name: app.packageName,
-        app_name: app.name,
-        metric_date: day,
-        installs: played.installs,
-        install_base: played.installBase,
-        daily_device_uninstalls: played.uninstalls,
-        crashes: played.crashes,
-        anrs: played.anrs,
-        ratings_count: played.ratingsCount,
-        average_rating: played.averageRating,
-      })),
-    );
-    store.upsertGooglePlayStorePerformanceDaily(
-      days.map(({ app, listingAcquisitions, listingVisitors }) => ({
-        package_name: app.packageName,
-        metric_date: day,
-        store_listing_acquisitions: listingAcquisitions,
-        store_listing_visitors: listingVisitors,
-        store_listing_conversion_rate: listingAcquisitions / Math.max(listingVisitors, 1),
-      })),
-    );
-    store.replaceGooglePlayVitals(
-      days.map(({ app, crashes, anrs, activeUsers }) => ({
-        package_name: app.packageName,
-        metric_date: day,
-        crash_rate: crashes / activeUsers,
-        user_perceived_crash_rate: (crashes / activeUsers) * 0.8,
-        anr_rate: anrs / activeUsers,
-        user_perceived_anr_rate: (anrs / activeUsers) * 0.8,
-        distinct_users: activeUsers,
-      })),
-    );
-  }
+  // All at once: reports tell whole months, so each takes the place of what was told of its months before.
+  store.upsertGooglePlayCountryMetrics(
+    appDays.flatMap(({ app, key }) =>
+      company.countries.map((country) => {
+        const played = playDay(app, country, key.metric_date);
+        return {
+          ...key,
+          country: country.code,
+          installs: played.installs,
+          store_listing_acquisitions: played.listingAcquisitions,
+          store_listing_visitors: played.listingVisitors,
+          ratings_count: played.ratingsCount,
+          average_rating: played.averageRating,
+        };
+      }),
+    ),
+  );
+  const everyone = everywhere(company);
+  const days = appDays.map(({ app, key }) => ({
+    ...{ app, key },
+    ...playDay(app, everyone, key.metric_date),
+  }));
+  store.upsertGooglePlayDailyMetrics(
+    days.map(({ app, key, ...played }) => ({
+      ...key,
+      app_name: app.name,
+      installs: played.installs,
+      install_base: played.installBase,
+      daily_device_uninstalls: played.uninstalls,
+      crashes: played.crashes,
+      anrs: played.anrs,
+      ratings_count: played.ratingsCount,
+      average_rating: played.averageRating,
+    })),
+  );
+  store.upsertGooglePlayStorePerformanceDaily(
+    days.map(({ key, listingAcquisitions, listingVisitors }) => ({
+      ...key,
+      store_listing_acquisitions: listingAcquisitions,
+      store_listing_visitors: listingVisitors,
+      store_listing_conversion_rate: listingAcquisitions / Math.max(listingVisitors, 1),
+    })),
+  );
+  store.replaceGooglePlayVitals(
+    days.map(({ key, crashes, anrs, activeUsers }) => ({
+      ...key,
+      crash_rate: crashes / activeUsers,
+      user_perceived_crash_rate: (crashes / activeUsers) * 0.8,
+      anr_rate: anrs / activeUsers,
+      user_perceived_anr_rate: (anrs / activeUsers) * 0.8,
+      distinct_users: activeUsers,
+    })),
+  );
   for (const app of apps) {
     store.upsertGooglePlayReviews(
       reviewsOf(company, app, 'google').map((review) => ({

@@ -59,7 +59,10 @@ async function run(end: () => void): Promise<void> {
   });
   if (isEmpty) {
     console.log(['For the connections:', ...ownKeys(outside)].join('\n  '));
-  } else await fillOwnerAccount(outside, environment, { hasStudio: true, hasModelKey: true });
+  } else {
+    const whole = { hasStudio: true, hasModelKey: true, hasAdNetworks: isLarge };
+    await fillOwnerAccount(outside, environment, whole);
+  }
   const filled = path.join(folder, 'filled');
   if (isLarge && !existsSync(filled)) {
     await fillLargeCompany(company, environment);
