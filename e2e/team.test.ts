@@ -56,8 +56,14 @@ const workspaceId = async () => {
 
 /** Signs in, and works in the owner's workspace. */
 const enter = async (email: string) => {
-  await button('General').click();
-  await button('Sign out').click();
+  // A second try begins wherever the first one ended.
+  const [settings, general, wayIn] = [button('Settings'), button('General'), button(/^Continue /)];
+  await settings.or(general).or(wayIn).first().waitFor();
+  if (await settings.isVisible()) await settings.click();
+  if ((await wayIn.count()) === 0) {
+    await general.click();
+    await button('Sign out').click();
+  }
   await signIn(running.instance, email);
   await button(/^Workspace: /).click();
   await running.instance.page.getByRole('menuitem', { name: company.ownerEmail }).click();

@@ -1,5 +1,5 @@
 import type { Session } from '@supabase/supabase-js';
-import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
 import { coreRoute } from '#common/api/route.ts';
 import { callApi, fetchPublicWebApi } from './api/call.ts';
@@ -38,7 +38,9 @@ beforeAll(async () => {
   const hostedService = { databaseUrl: 'http://127.0.0.1:9', databaseKey: 'key' };
   const authStorageGet = async (key: string) => stored.get(key) ?? null;
   const authStorageSet = async (key: string, value: string | null) => {
-    if (value !== null) stored.set(key, value);
+    await new Promise((resolve) => setImmediate(resolve));
+    if (value === null) stored.delete(key);
+    else stored.set(key, value);
   };
   const authStorage = { authStorageGet, authStorageSet };
   vi.stubGlobal('window', {
@@ -124,13 +126,53 @@ test('countries are written as each store does', () => {
   expect(resolveTrendsCountry('', 'apple')).toBe('us');
 });
 
-test('who signs out while the session is being renewed stays signed out', async () => {
-  vi.spyOn(supabase.auth, 'signOut').mockImplementation(async () => {
-    useSessionStore.setState({ session: session as unknown as Session });
-    stored.delete('sb-127-auth-token');
-    return { error: null };
+describe('after a sign-out', () => {
+  const isLoginShown = () => {
+    const { session, isLoading } = useSessionStore.getState();
+    return !session && !isLoading;
+  };
+
+  /** The hosted service, which says nothing to a sign-out and is busy at first. */
+  beforeEach(async () => {
+    const ben = { id: 'ben', email: 'ben@test.dev' };
+    let refusals = 2;
+    const members = () => {
+      refusals -= 1;
+      if (refusals >= 0) return Response.json({ message: 'busy' }, { status: 503 });
+      const own = { id: 'w2', name: 'Own', owner_user_id: ben.id, owner_email: ben.email };
+      return Response.json([{ role: 'owner', status: null, app_scope: null, workspaces: own }]);
+    };
+    vi.stubGlobal('fetch', async (address: string) => {
+      const { pathname, searchParams } = new URL(address);
+      const user = searchParams.get('grant_type') === 'pkce' ? ben : session.user;
+      if (pathname.endsWith('/token')) return Response.json({ ...session, expires_in: 9, user });
+      return pathname.endsWith('/workspace_members') ? members() : new Promise(() => undefined);
+    });
+    stored.set('sb-127-auth-token', JSON.stringify(session));
+    await initSupabase();
   });
-  await signOut();
-  expect(getOwnerIdentity()).toEqual({ ownerUserId: null, ownerEmail: null });
-  expect(await lastAccount()).toEqual({ login_hint: 'me@test.dev', name: 'Mia' });
+
+  test('a renewal that was under way brings nobody back', async () => {
+    const renewal = supabase.auth.refreshSession();
+    void signOut();
+    await renewal;
+    await vi.waitUntil(isLoginShown);
+    expect(getOwnerIdentity()).toEqual({ ownerUserId: null, ownerEmail: null });
+    expect(stored.has('sb-127-auth-token')).toBe(false);
+    expect(await lastAccount()).toEqual({ login_hint: 'me@test.dev', name: 'Mia' });
+  });
+
+  test('the next one can sign in at once, and gets their workspaces when these can be read', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    void signOut();
+    await vi.waitUntil(isLoginShown);
+    const options = { skipBrowserRedirect: true };
+    await supabase.auth.signInWithOAuth({ provider: 'google', options });
+    for (let turn = 0; turn < 50; turn += 1) await new Promise(setImmediate);
+    expect((await supabase.auth.exchangeCodeForSession('code')).error).toBeNull();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(useSessionStore.getState().session?.user.id).toBe('ben');
+    expect(useWorkspaceStore.getState().active).toMatchObject({ name: 'Own', isOwn: true });
+  });
 });

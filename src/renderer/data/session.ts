@@ -146,8 +146,9 @@ function connect(): void {
 
 /** For when the hosted service is back: after a failure the client itself pauses for a minute. */
 export async function renewSession(): Promise<void> {
-  const { session } = useSessionStore.getState();
-  if (!session) return;
+  const { session, hasExpired } = useSessionStore.getState();
+  // Whoever signs in again does so with the client that is there.
+  if (!session || hasExpired) return;
   if (!session.expires_at || session.expires_at * 1000 > Date.now()) {
     return askForWorkspaces(session.user.id);
   }
@@ -168,13 +169,22 @@ function keepSession(session: Session): void {
   askForWorkspaces(session.user.id);
 }
 
-/** Once a page, and after a failure again: when the hosted service is back or the session renewed. */
+const ASK_WORKSPACES_AGAIN_MS = 5000;
+let nextAsking: ReturnType<typeof setTimeout> | undefined;
+
+/** Once a page, and after a failure until there is an answer: nothing else on the screen asks for them. */
 function askForWorkspaces(userId: string): void {
   if (workspacesOf === userId) return;
   workspacesOf = userId;
   loadWorkspaces(supabase, userId).catch((error) => {
-    workspacesOf = null;
     console.warn('The list of workspaces did not load:', error);
+    if (workspacesOf !== userId) return;
+    workspacesOf = null;
+    clearTimeout(nextAsking);
+    nextAsking = setTimeout(() => {
+      const { session, hasExpired } = useSessionStore.getState();
+      if (session?.user.id === userId && !hasExpired) askForWorkspaces(userId);
+    }, ASK_WORKSPACES_AGAIN_MS);
   });
 }
 
@@ -212,21 +222,28 @@ export async function lastAccount(): Promise<AccountHint | null> {
 /** Ends the session on this machine, whether or not the hosted service answers. */
 export async function signOut(): Promise<void> {
   const { session } = useSessionStore.getState();
-  workspacesOf = null;
-  useSessionStore.setState(SIGNED_OUT);
-  if (session) {
-    await desktopAuthStorage.setItem(LAST_ACCOUNT_KEY, JSON.stringify(hintOf(session.user)));
+  const { auth } = supabase;
+  // Nobody can sign in before the old session is gone: what the new one begins with would go with it.
+  useSessionStore.setState({ ...SIGNED_OUT, isLoading: true });
+  try {
+    await auth.dispose();
+    await removeSession();
+    await forgetWorkspaces();
+    // A renewal that was being saved may have brought it back.
+    await removeSession();
+    if (session) {
+      await desktopAuthStorage.setItem(LAST_ACCOUNT_KEY, JSON.stringify(hintOf(session.user)));
+    }
+  } finally {
+    workspacesOf = null;
+    connect();
+    useSessionStore.setState(SIGNED_OUT);
   }
-  await forgetWorkspaces();
-  if (!useReachability.getState().isReachable) {
-    // The client would first try to renew the session, for half a minute.
-    await desktopAuthStorage.removeItem(sessionStorageKey(hostedService()));
-  }
-  const { error } = await supabase.auth.signOut({ scope: 'local' });
+  const { error } = session ? await auth.admin.signOut(session.access_token, 'local') : {};
   if (error) console.warn('The hosted service was not told of the sign-out:', error);
-  // A renewal that was under way has brought the session back for a moment.
-  if (!(await savedSession())) useSessionStore.setState(SIGNED_OUT);
 }
+
+const removeSession = () => desktopAuthStorage.removeItem(sessionStorageKey(hostedService()));
 
 /** From two minutes before its end the client renews a session. */
 const isFresh = ({ expires_at: endsAt = 0 }: Session): boolean =>

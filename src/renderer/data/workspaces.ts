@@ -100,18 +100,26 @@ export async function restoreWorkspaces(userId: string): Promise<void> {
   });
 }
 
+/** How often the workspaces were forgotten: an answer from before belongs to who has signed out. */
+let forgotten = 0;
+
 /** On a failure the list stays as it is. */
 export async function loadWorkspaces(client: Database, userId: string): Promise<void> {
+  const asked = forgotten;
   useWorkspaceStore.setState({ isLoading: true });
   try {
     const workspaces = await listWorkspaces(client, userId);
     const activeId = await desktopAuthStorage.getItem(ACTIVE_WORKSPACE_KEY);
+    if (asked !== forgotten) return;
     const active = chooseActive(workspaces, activeId);
     useWorkspaceStore.setState({ workspaces, active, loadedForUserId: userId });
-    await desktopAuthStorage.setItem(REMEMBERED_KEY, JSON.stringify({ userId, workspaces }));
-    await rememberActive(active);
+    const remembered = JSON.stringify({ userId, workspaces });
+    await Promise.all([
+      desktopAuthStorage.setItem(REMEMBERED_KEY, remembered),
+      rememberActive(active),
+    ]);
   } finally {
-    useWorkspaceStore.setState({ isLoading: false });
+    if (asked === forgotten) useWorkspaceStore.setState({ isLoading: false });
   }
 }
 
@@ -138,6 +146,7 @@ export async function switchWorkspace(id: string): Promise<void> {
 }
 
 export async function forgetWorkspaces(): Promise<void> {
+  forgotten += 1;
   useWorkspaceStore.setState(NONE);
   await desktopAuthStorage.removeItem(REMEMBERED_KEY);
   await desktopAuthStorage.removeItem(ACTIVE_WORKSPACE_KEY);
