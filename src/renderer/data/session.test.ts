@@ -1,4 +1,3 @@
-import type { Session } from '@supabase/supabase-js';
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
 import { coreRoute } from '#common/api/route.ts';
