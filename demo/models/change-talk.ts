@@ -61,7 +61,7 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
     if (/^(?:yes, )?do it\b/i.test(question))
       return newIssue(conversation, 'make the widget larger');
     if (SUBTITLE_WANTED.test(question)) {
-      const subtitle = subtitleFor(activeAppName(system));
+      const subtitle = subtitleFor(appMeant(conversation)?.name ?? '');
       return { text: `How about "${subtitle}"? From here I can't change it in the store.` };
     }
     return IDEA_WANTED.test(question) ? { text: WIDGET_IDEA } : undefined;
@@ -70,7 +70,7 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
   if (whatsNew) return newText(conversation, 'whats_new', whatsNew);
   // Behind a go-ahead stands a note to the model, with quotes of its own.
   const wanted = /^[^[]*?(?:"([^"]+)"|“([^”]+)”)/.exec(question);
-  const subtitle = wanted?.[1] ?? wanted?.[2] ?? subtitleFor(activeAppName(system));
+  const subtitle = wanted?.[1] ?? wanted?.[2] ?? subtitleFor(appMeant(conversation)?.name ?? '');
   if (SUBTITLE_WANTED.test(question)) return newText(conversation, 'subtitle', subtitle);
   return IDEA_WANTED.test(question) ? subtitleIdea(conversation, subtitle) : undefined;
 }
@@ -92,8 +92,19 @@ function subtitleIdea({ results, tools }: Conversation, subtitle: string): Answe
 const WIDGET_IDEA =
   'Several reviews of the last weeks find the widget too small. Want me to open an issue for it?';
 
-const activeAppName = (system: string) =>
-  /\d+\. (.+) \(app_id: .+← ACTIVE CONTEXT/.exec(system)?.[1] ?? '';
+type Listed = { name: string; appId: string; isActive: boolean };
+
+/** The app that the owner names, or else the one that the chat is about. */
+function appMeant({ question, system }: Conversation): Listed | undefined {
+  const lines = system.matchAll(/^ +\d+\. (.+) \(app_id: ([^,]+), (?:not )?live\)(.*)$/gm);
+  const listed = Array.from(lines, ([, name = '', appId = '', mark = '']) => ({
+    name,
+    appId,
+    isActive: mark.includes('ACTIVE CONTEXT'),
+  }));
+  const [asked = ''] = question.split(/["“]/);
+  return listed.find(({ name }) => asked.includes(name)) ?? listed.find((app) => app.isActive);
+}
 
 /** Not every version can carry out every change. */
 const takes = ({ tools }: Conversation, type: string) =>
@@ -105,8 +116,10 @@ function queuedChanges({ results }: Conversation): Answer {
   const { actions, otherApps } = fieldsOf(listed.output);
   const others = otherApps ? `\n\n${String(otherApps).split('. ')[0]}.` : '';
   const changes = asArray(actions).map((action) => {
-    const { title, field, proposedValue } = fieldsOf(fieldsOf(action).payload);
-    return `- ${title ?? `"${proposedValue}" as the new ${field}`}`;
+    const { action_type: type, payload } = fieldsOf(action);
+    const { title, headline, event, name, field, proposedValue } = fieldsOf(payload);
+    const text = proposedValue && `"${proposedValue}" as the new ${field}`;
+    return `- ${title ?? headline ?? event ?? name ?? text ?? type}`;
   });
   return {
     text:
@@ -150,9 +163,14 @@ function newText(conversation: Conversation, field: keyof typeof TEXTS, text: st
   return queue(conversation, action, `"${text}" as ${name}`);
 }
 
-export function queue({ results }: Conversation, action: LooseRecord, change: string): Answer {
+export function queue(conversation: Conversation, action: LooseRecord, change: string): Answer {
+  const { results } = conversation;
   const answered = results.find(({ name }) => name === 'propose_action');
-  if (!answered) return { calls: [{ name: 'propose_action', input: { action } }] };
+  if (!answered) {
+    const app = appMeant(conversation);
+    const of = app && !app.isActive ? { appId: app.appId } : {};
+    return { calls: [{ name: 'propose_action', input: { ...of, action } }] };
+  }
   const { ok, error, alreadyQueued, warning } = fieldsOf(answered.output);
   if (!ok) return { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
   const told = [

@@ -15,7 +15,7 @@ import { measureDueExperiments } from '../actions/experiment-measurement.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import { recordAskFailure } from '../chat/ask/failures.ts';
 import { loadAskHistoryUntil, loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
-import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
+import { asShownTo, loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
 import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
@@ -99,7 +99,9 @@ export const listAskThreads: Handler<typeof askRoutes.listAskThreads> = async (c
   return ok(c, {
     threads: threads.map(({ thread, actionIds }) => ({
       ...thread,
-      proposedActions: actionIds.flatMap((id) => open.filter((action) => action.id === id)),
+      proposedActions: actionIds
+        .flatMap((id) => open.filter(({ proposal }) => proposal.id === id))
+        .map(asShownTo(thread.app_id)),
     })),
   });
 };

@@ -314,6 +314,14 @@ test('what a model says while it queues a change is the answer when nothing foll
   });
 });
 
+test('a change of another app than the open one is queued for that one, and its card says so', async () => {
+  const { proposedActions } = await ask('Change the subtitle of Pocket Orchard to "Plants"');
+  expect(proposedActions).toMatchObject([{ title: 'Pocket Orchard: Update subtitle (en-US)' }]);
+  const { data } = await client.from('cofounder_actions').select('app_id');
+  expect(data).toEqual([{ app_id: orchard }]);
+  expect(await threads()).toMatchObject({ threads: [{ proposedActions }] });
+});
+
 test('a review that the model obeys brings about nothing that the owner has not seen', async () => {
   const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
   await client.from('cofounder_preferences').insert(preferences);

@@ -24,6 +24,7 @@ import { withoutHidden } from '#common/visible-text.ts';
 import { loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
 import { withBudgets } from '../actions/ad-budgets.ts';
@@ -31,6 +32,7 @@ import { withLiveText } from '../actions/live-texts.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
 import { isStoreIntegration } from '../actions/store-integrations.ts';
 import { withTrueNames } from '../actions/true-names.ts';
+import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
 
 /** By this name the turn finds what was queued. */
@@ -52,14 +54,23 @@ type ProposalAnswer =
 
 type Proposal = { ownerEmail: string; appId: string; action: ExternalAction };
 
-export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; appId: string }) {
+export function buildProposalTools({
+  ownerEmail,
+  appId: currentAppId,
+}: {
+  ownerEmail: string;
+  appId: string;
+}) {
   return {
     [PROPOSE_ACTION_TOOL]: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
-      inputSchema: z.object({ action: ChatProposalSchema }),
-      execute: async ({ action }) => {
+        'Queues one concrete change of an app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
+      inputSchema: z.object({ appId: anyAppInput, action: ChatProposalSchema }),
+      execute: async ({ appId: named = currentAppId, action }) => {
+        const isOther = named !== currentAppId;
+        const appId = isOther ? findOwnerApp(await loadOwnerApps(ownerEmail), named)?.app_id : named;
+        if (!appId) return refusal(`The owner has no app ${named}. Nothing was queued.`);
         const answer = await queueChatProposal({ ownerEmail, appId, action });
         if (!answer.ok) return answer;
         const asked = missingConnection(ownerEmail, action);
@@ -251,31 +262,48 @@ export function stableStringify(value: unknown): string {
   return `{${members.join(',')}}`;
 }
 
+type OpenProposal = { appId: string | null; appName: string | null; proposal: ProposedAction };
+
+/** In a conversation about another app the title names the proposal's own. */
+export const asShownTo =
+  (currentAppId: string | null) =>
+  ({ appId, appName, proposal }: OpenProposal): ProposedAction =>
+    appId === currentAppId || !appName
+      ? proposal
+      : { ...proposal, title: `${appName}: ${proposal.title}` };
+
 /** Those of the actions that nobody has decided on, in the order of their ids. */
 export async function loadOpenProposals(
   ownerEmail: string,
   actionIds: readonly string[],
   /** The apps that whoever sees them is limited to. */
   appIds?: readonly string[] | null,
-): Promise<ProposedAction[]> {
+): Promise<OpenProposal[]> {
   if (actionIds.length === 0) return [];
   const open = supabase
     .from('cofounder_actions')
-    .select('id, payload')
+    .select('id, app_id, payload')
     .eq('owner_email', ownerEmail)
     .eq('status', 'proposed')
     .in('id', actionIds)
     .overrideTypes<{ payload: ExternalAction }>();
-  const { data } = await (appIds ? open.in('app_id', appIds) : open);
+  const [{ data }, apps] = await Promise.all([
+    appIds ? open.in('app_id', appIds) : open,
+    optional('the names of the apps', [], loadOwnerApps(ownerEmail)),
+  ]);
   return data
-    .map(({ id, payload }) => ({
-      id,
-      title: getActionTitle(payload),
-      type: payload.type,
-      text: proposedTextOf(payload),
-      reason: reasonOf(payload),
+    .map(({ id, app_id: appId, payload }) => ({
+      appId,
+      appName: findOwnerApp(apps, appId ?? '')?.app_name ?? null,
+      proposal: {
+        id,
+        title: getActionTitle(payload),
+        type: payload.type,
+        text: proposedTextOf(payload),
+        reason: reasonOf(payload),
+      },
     }))
-    .sort((a, b) => actionIds.indexOf(a.id) - actionIds.indexOf(b.id));
+    .sort((a, b) => actionIds.indexOf(a.proposal.id) - actionIds.indexOf(b.proposal.id));
 }
 
 type StepWithResults = {

@@ -10,7 +10,7 @@ import { resolveLlmChain } from '../../models/llm-providers.ts';
 import { mapPreferences } from '../../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
-import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
+import { asShownTo, loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
 import { maybeHandleChatActionCommand } from '../chat-commands.ts';
 import { isDecidedBy, loadSeenTurn, type SeenTurn } from '../decided-changes.ts';
 import { knownSources } from '../known-sources.ts';
@@ -111,11 +111,9 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   return {
     answer,
     // Read back: one that waited already may say more than the model wrote this time.
-    proposedActions: await optional(
-      'the proposals',
-      [],
-      loadOpenProposals(ownerEmail, queued, appIds),
-    ),
+    proposedActions: (
+      await optional('the proposals', [], loadOpenProposals(ownerEmail, queued, appIds))
+    ).map(asShownTo(appId)),
     threadId,
     offersAction: queued.length === 0 && (held.length > 0 || offersChange(answer)),
   };
@@ -123,13 +121,14 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
 
 /** Null for what the model answers. */
 async function answerCommand(params: AskParams, seen: SeenTurn | null): Promise<AskResult | null> {
-  const { ownerEmail, appIds, reportId = null } = params;
+  const { ownerEmail, appId, appIds, reportId = null } = params;
   const reply = await maybeHandleChatActionCommand({ route: params, seen, ...params });
   if (!reply) return null;
   const turn = { ...reply, tokens: 0, costUsd: 0, reportId };
+  const shown = await loadOpenProposals(ownerEmail, reply.shown, appIds);
   return {
     answer: reply.answer,
-    proposedActions: await loadOpenProposals(ownerEmail, reply.shown, appIds),
+    proposedActions: shown.map(asShownTo(appId)),
     threadId: await storeThread(params, turn),
     offersAction: reply.toEnd.length === 1,
   };
