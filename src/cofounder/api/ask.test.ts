@@ -320,6 +320,7 @@ test('a change of another app than the open one is queued for that one, and its 
   const { data } = await client.from('cofounder_actions').select('app_id');
   expect(data).toEqual([{ app_id: orchard }]);
   expect(await threads()).toMatchObject({ threads: [{ proposedActions }] });
+  expect((await ask('yes')).answer).toContain('failed:* Update subtitle (en-US)');
 });
 
 test('a review that the model obeys brings about nothing that the owner has not seen', async () => {

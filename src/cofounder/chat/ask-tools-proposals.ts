@@ -68,8 +68,10 @@ export function buildProposalTools({
         'Queues one concrete change of an app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
       inputSchema: z.object({ appId: anyAppInput, action: ChatProposalSchema }),
       execute: async ({ appId: named = currentAppId, action }) => {
-        const isOther = named !== currentAppId;
-        const appId = isOther ? findOwnerApp(await loadOwnerApps(ownerEmail), named)?.app_id : named;
+        const appId =
+          named === currentAppId
+            ? named
+            : findOwnerApp(await loadOwnerApps(ownerEmail), named)?.app_id;
         if (!appId) return refusal(`The owner has no app ${named}. Nothing was queued.`);
         const answer = await queueChatProposal({ ownerEmail, appId, action });
         if (!answer.ok) return answer;

@@ -34,6 +34,7 @@ import {
   changesDecidedOn,
   IS_IT_THIS,
   loadWaiting,
+  loadWaitingOf,
   type SeenTurn,
   type Verdict,
   type WaitingChange,
@@ -104,13 +105,10 @@ async function decide({ route, question, seen: turn }: ChatCommand): Promise<Com
       ? verdict === 'approve' && turn?.offersElse && !hasShown
       : !hasShown || turn.asksElse;
   if (answersModel) return null;
-  const waiting = await loadWaiting(route, verdict);
-  const shown = waiting.filter(({ id }) => turn?.shown.includes(id));
+  const shown = await loadWaitingOf(route, verdict, turn?.shown ?? []);
   if (shown.length > 0) return askWhich(shown, verdict);
+  const waiting = await loadWaiting(route, verdict);
   if (hasShown && verdict === 'approve') {
-    const { ownerEmail, appIds } = route;
-    const ofOtherApps = await loadWaiting({ ownerEmail, appIds }, verdict, turn.shown);
-    if (ofOtherApps.length > 0) return null;
     return said('Already handled — nothing from my last message is still waiting.');
   }
   const text = normalizeIntentText(question);
@@ -188,8 +186,9 @@ export async function ignorePendingActionForever(
   route: ChatRoute,
   action: WaitingChange,
 ): Promise<string> {
-  const { ownerEmail, appId } = route;
-  const { payload, action_type } = action;
+  const { ownerEmail } = route;
+  const { payload, action_type, app_id } = action;
+  const appId = app_id ?? route.appId;
   const title = getActionTitle(payload);
   const answer = await rejectPendingAction(route, action);
   const feedback = { ownerEmail, appId, action: payload, feedback: 'suppressed' } as const;

@@ -24,6 +24,7 @@ import { type HeldCall, heldCallsIn } from './tool-rights.ts';
 
 export type WaitingChange = {
   id: string;
+  app_id: string | null;
   action_type: string;
   payload: ExternalAction;
 };
@@ -88,7 +89,15 @@ export async function loadSeenTurn({
   };
 }
 
-/** The newest first; with `ids` those of them that still wait. */
+/** Those that still wait, of whichever app: a chat shows changes of others than its own, too. */
+export const loadWaitingOf = async (
+  { ownerEmail, appIds }: Reach,
+  verdict: Verdict,
+  ids: readonly string[],
+): Promise<WaitingChange[]> =>
+  ids.length > 0 ? loadWaiting({ ownerEmail, appIds }, verdict, ids) : [];
+
+/** The newest first. */
 export async function loadWaiting(
   { ownerEmail, appId, appIds }: Reach,
   verdict: Verdict,
@@ -96,7 +105,7 @@ export async function loadWaiting(
 ): Promise<WaitingChange[]> {
   const waiting = supabase
     .from('cofounder_actions')
-    .select('id, action_type, payload')
+    .select('id, app_id, action_type, payload')
     .eq('owner_email', ownerEmail)
     .in('status', verdict === 'approve' ? ['proposed'] : ['proposed', 'approved'])
     .order('created_at', { ascending: false })
@@ -119,10 +128,9 @@ export async function changesDecidedOn(
   const { said } = decision;
   const isConfirmed = said === 'as an answer' && decision.verdict === 'approve';
   const verdict = (isConfirmed && turn?.toConfirm) || decision.verdict;
-  const waiting = await loadWaiting(reach, verdict);
   const ref = extractExplicitActionRef(message);
   if (ref) {
-    const named = waiting.filter(({ id }) => id.startsWith(ref));
+    const named = (await loadWaiting(reach, verdict)).filter(({ id }) => id.startsWith(ref));
     return { said, verdict, changes: named.length === 1 ? named : [] };
   }
   if (!turn || said === 'as a note' || (said === 'as an answer' && turn.asksElse)) {
@@ -131,9 +139,8 @@ export async function changesDecidedOn(
   const text = normalizeIntentText(message);
   const wanted: readonly string[] = actionTypesMeantBy(text);
   const seen = verdict === 'approve' ? turn.shown : [...turn.shown, ...turn.toEnd];
-  const meant = waiting.filter(
-    ({ id, action_type }) =>
-      seen.includes(id) && (wanted.length === 0 || wanted.includes(action_type)),
+  const meant = (await loadWaitingOf(reach, verdict, seen)).filter(
+    ({ action_type }) => wanted.length === 0 || wanted.includes(action_type),
   );
   return { said, verdict, changes: meant.length === 1 || meansAll(text) ? meant : [] };
 }
