@@ -71,6 +71,7 @@ const ACTION_SCHEMAS = {
     reviewTitle: z.string(),
     reviewRating: z.number(),
     proposedReply: z.string().describe('The reply to publish, at most 5970 characters.'),
+    presentReply: z.string().optional().describe(LEFT_OUT),
     tone: z.string().describe("The reply's tone in a word or two."),
   }),
 

@@ -175,7 +175,10 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     // Many reviews share a title.
     subject: ({ reviewId }) => reviewId,
     identity: ({ reviewId }) => [reviewId],
-    text: ({ proposedReply }) => ({ after: proposedReply }),
+    text: ({ proposedReply, presentReply: before }) => ({
+      ...(before && { before }),
+      after: proposedReply,
+    }),
     isForChat: true,
   },
   asc_version_create: {

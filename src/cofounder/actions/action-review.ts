@@ -32,6 +32,7 @@ import {
 import { recordExperimentFromAppliedAction } from './experiments.ts';
 import { renewLiveTexts } from './live-texts.ts';
 import { onMetadataActionApplied } from './metadata-memory.ts';
+import { renewedChange } from './outdated-changes.ts';
 import { PROVIDER_MAP } from './providers.ts';
 import { recordRecommendationFeedback } from './recommendation-feedback.ts';
 import { ensureStoreIntegrations } from './store-integrations.ts';
@@ -96,6 +97,8 @@ async function review(request: ReviewRequest): Promise<ReviewOutcome> {
   }
   // Before anything is decided: what can't be read now can be approved later.
   const integration = decision === 'approved' ? await readIntegration(row) : null;
+  const reason = integration?.enabled ? await renew(row) : null;
+  if (reason) return { ok: true, result: { status: row.status, error: reason } };
 
   // Of two decisions at once the first counts, and only that one is carried out.
   const { data: claimed } = await claimAction(row, decision);
@@ -152,6 +155,18 @@ function claimAction(row: ActionRow, decision: 'approved' | 'rejected') {
     .eq('status', status)
     .filter('reviewed_at', reviewed_at === null ? 'is' : 'eq', reviewed_at)
     .select('id');
+}
+
+/** What the owner agreed to is no longer what would happen: they see what would, and decide again. */
+async function renew(row: ActionRow): Promise<string | null> {
+  const { id, owner_email: ownerEmail, app_id: appId, status, payload } = row;
+  const renewed = await renewedChange(ownerEmail, appId, payload);
+  if (!renewed) return null;
+  await supabase
+    .from('cofounder_actions')
+    .update({ payload: renewed.action })
+    .match({ id, status });
+  return renewed.reason;
 }
 
 const providerOf = ({ payload }: ActionRow) => resolveProviderId(payload) ?? payload.type;

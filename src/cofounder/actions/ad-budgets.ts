@@ -68,6 +68,27 @@ export async function withBudgets(
   }
 }
 
+/** The same of a change that is queued: what it changes the budget into stays as the owner saw it. */
+export async function withPresentBudget(
+  ownerEmail: string,
+  action: ExternalAction,
+): Promise<ExternalAction> {
+  switch (action.type) {
+    case 'asa_campaign_update':
+    case 'asa_keyword_bid_update':
+    case 'tiktok_campaign_update':
+      return withBudgets(ownerEmail, action);
+    case 'meta_campaign_update': {
+      if (action.operation !== 'set_budget') return action;
+      const connection = await requireMetaAds(ownerEmail);
+      const { currency, present } = await readOwnMetaBudget(connection, action.objectId, 'daily');
+      return { ...action, ...(present && { presentBudget: metaBudgetText(present, currency) }) };
+    }
+    default:
+      return action;
+  }
+}
+
 async function appleBudget(
   ownerEmail: string,
   { campaignId, campaignName }: ActionOf<'asa_campaign_update'>,

@@ -2,6 +2,8 @@
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { TEXT_MEMBERS } from '#common/store-text-limits.ts';
+import { loadAscCredentials } from '#integrations/app-store-connect/credentials.ts';
+import { fetchOneReview } from '#integrations/app-store-connect/customer-reviews.ts';
 import { type PageTexts, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
@@ -51,6 +53,14 @@ export async function withLiveText(
   if (action.type === 'google_play_metadata_update') {
     const reading = googlePlayText(ownerEmail, appId, action);
     return replacing(await optional('the present text', null, reading), action);
+  }
+  if (action.type === 'asc_review_reply') {
+    const { presentReply: _, ...reply } = action;
+    const reading = loadAscCredentials(ownerEmail).then((key) =>
+      fetchOneReview(key, reply.reviewId, appId),
+    );
+    const review = await optional('the present answer', null, reading);
+    return { ...reply, ...(review?.response_body && { presentReply: review.response_body }) };
   }
   return action;
 }

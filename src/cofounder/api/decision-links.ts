@@ -157,6 +157,9 @@ async function decideAction(actionId: string, { owner, decision }: Given): Promi
     const body = `External id: ${externalId ?? '—'}`;
     return { title: 'Approved & applied', body, tone: 'success' };
   }
+  if (status === 'proposed') {
+    return { title: 'Not done', body: error ?? '', tone: 'warning' };
+  }
   const usual =
     'The action was approved but the provider returned an error. Open the dashboard to retry.';
   return { title: 'Approved (provider error)', body: error ?? usual, tone: 'warning' };

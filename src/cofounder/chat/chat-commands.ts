@@ -170,6 +170,7 @@ export async function approvePendingAction(
     const notes = [externalId && `${name}: \`${externalId}\`.`, detail, error].filter(Boolean);
     return [`✅ *Done:* ${title}.`, ...notes].join(' ');
   }
+  if (status === 'proposed') return `⚠️ *Not done:* ${title}. ${error}`;
   return error ? `⚠️ *Approved but failed:* ${title} — ${error}` : `✅ *Approved:* ${title}.`;
 }
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ExternalAction } from '#common/action-schemas.ts';
+import { proposedTextOf } from '#common/action-types.ts';
 import type { StoreAccount } from '#common/store-accounts.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
@@ -8,6 +9,7 @@ import {
   startAppStoreConnect,
 } from '../../../../demo/app-store-connect.ts';
 import { createCompany, reviewsOf } from '../../../../demo/company.ts';
+import { reviewAction } from '../action-review.ts';
 import { withLiveText } from '../live-texts.ts';
 import { AscWriteProvider } from './store-listings.ts';
 
@@ -23,7 +25,10 @@ beforeAll(async () => {
   service = await startAppStoreConnect(company);
   for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
   const account = { ...service.credentials, savedAt: null, syncs: [] } as unknown as StoreAccount;
-  setStoreAccountSource({ storeAccounts: async () => [account], storeConnections: async () => [] });
+  setStoreAccountSource({
+    storeAccounts: async () => [account],
+    storeConnections: async () => [{ provider: 'app_store_connect', savedAt: null }],
+  });
 });
 afterAll(() => service.close());
 beforeEach(async () => {
@@ -71,6 +76,48 @@ test('what a change would replace is the word of the store, not of the model', a
   const unknown = await withLiveText(ownerEmail, app.appleId, action);
   expect(unknown).toEqual({ ...keywords, proposedValue: 'tide' });
 });
+
+test.each([
+  [
+    'text',
+    { ...keywords, field: 'promotional_text', currentValue: 'Old', proposedValue: 'New' },
+    /^It was “Old” when .+ and is “Mine” now\. Nothing was done/,
+  ],
+  [
+    'answer',
+    { type: 'asc_review_reply', reviewId: '', proposedReply: 'New', reviewTitle: 'Hi' },
+    /^What this would replace has changed/,
+  ],
+])(
+  "the owner's own newer %s is only replaced once they have seen that",
+  async (_, change, reason) => {
+    const [review] = reviewsOf(company, app, 'apple');
+    const own = { reviewId: review?.id ?? '', proposedReply: 'Mine' };
+    await execute({ type: 'asc_review_reply', reviewTitle: '', reviewRating: 5, tone: '', ...own });
+    await execute({ ...keywords, field: 'promotional_text', proposedValue: 'Mine' });
+    const payload = 'reviewId' in change ? { ...change, reviewId: own.reviewId } : change;
+    const { data } = await client
+      .from('cofounder_actions')
+      .insert({
+        owner_email: ownerEmail,
+        app_id: app.appleId,
+        fingerprint: '1',
+        action_type: change.type,
+        payload: payload as ExternalAction,
+      })
+      .select('id')
+      .single();
+    const approve = () => reviewAction({ ownerEmail, actionId: data.id, decision: 'approved' });
+    const error = expect.stringMatching(reason);
+    expect(await approve()).toEqual({ ok: true, result: { status: 'proposed', error } });
+    const [shown] = (await client.from('cofounder_actions').select('payload')).data;
+    expect(proposedTextOf(shown?.payload as ExternalAction)).toEqual({
+      before: 'Mine',
+      after: 'New',
+    });
+    expect(await approve()).toMatchObject({ result: { status: 'applied' } });
+  },
+);
 
 test('an app of Google Play alone has only drafts', async () => {
   await client.from('user_apps').update({ platform: 'android' }).eq('user_id', userId);

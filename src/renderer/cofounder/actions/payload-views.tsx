@@ -63,6 +63,12 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
         <p className="bg-warning/5 px-3 py-2 text-warning">
           ★{payload.reviewRating} {payload.reviewTitle}
         </p>
+        {text.before && (
+          <p className="px-3 py-2 whitespace-pre-wrap text-muted">
+            <Label>Your present reply</Label>
+            {text.before}
+          </p>
+        )}
         <p className="px-3 py-2 whitespace-pre-wrap">
           <Label>Proposed reply ({payload.tone})</Label>
           {text.after}

@@ -43,7 +43,9 @@ export function usePendingActions(
   if (added.length > 0) setSeen([...seen, ...added]);
   const isShown = ({ id }: ListedAction) =>
     id in reviews || waiting.some((action) => action.id === id);
-  const actions = seen.filter(isShown).map((action) => proposalOf(action, apps));
+  // What one would replace may have been read again.
+  const latest = (action: ListedAction) => waiting.find(({ id }) => id === action.id) ?? action;
+  const actions = seen.filter(isShown).map((action) => proposalOf(latest(action), apps));
   return {
     actions,
     /** With those behind the limit. */

@@ -30,7 +30,12 @@ export type AskedTurn = Turn & {
   appId: string;
 };
 
-export type Review = { decision: ActionDecision; outcome: string | null };
+export type Review = {
+  decision: ActionDecision;
+  outcome: string | null;
+  /** It came to nothing, and the change waits for another decision. */
+  isOpen?: boolean;
+};
 
 /** What the answer of one turn leaves to decide. */
 export type FollowUp = {
@@ -124,7 +129,9 @@ export function followUpOf(
   const open = threads.find(({ id }) => id === turnId)?.proposedActions;
   const isLeft = ({ id }: ProposedAction) =>
     id in reviews || !open || open.some((one) => one.id === id);
-  const proposals = (known?.proposals ?? open ?? []).filter(isLeft);
+  // What one would replace may have been read again.
+  const latest = (one: ProposedAction) => open?.find(({ id }) => id === one.id) ?? one;
+  const proposals = (known?.proposals ?? open ?? []).filter(isLeft).map(latest);
   const offersAction = known?.offersAction === true;
   return offersAction || proposals.length > 0 ? { turnId, offersAction, proposals } : null;
 }

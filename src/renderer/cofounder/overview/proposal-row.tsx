@@ -23,15 +23,20 @@ type ProposalRowProps = {
 /** Takes one decision: what came of it stands in place of the buttons. */
 export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
   const { mutateAsync } = useReviewAction();
+  const isDeciding = review?.outcome === null;
+  const isOpen = !review?.outcome || review.isOpen;
 
   async function decide(decision: ActionDecision, event: SyntheticEvent) {
     focusNextCard(event);
     onReview({ decision, outcome: null });
-    const outcome = await mutateAsync({ actionId: action.id, decision }).then(
-      (reply) => describeReviewOutcome(decision, reply),
-      (failure) => describeReviewOutcome(decision, null, failure),
+    const result = await mutateAsync({ actionId: action.id, decision }).then(
+      (reply) => ({
+        outcome: describeReviewOutcome(decision, reply),
+        isOpen: reply.status === 'proposed',
+      }),
+      (failure) => ({ outcome: describeReviewOutcome(decision, null, failure) }),
     );
-    onReview({ decision, outcome });
+    onReview({ decision, ...result });
   }
 
   return (
@@ -42,15 +47,14 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
         <ProposalReason reason={action.reason} />
         <MissingConnection type={action.type} />
       </div>
-      {review?.outcome ? (
-        <Outcome text={review.outcome} />
-      ) : (
+      {review?.outcome && <Outcome text={review.outcome} />}
+      {isOpen && (
         <span className="flex gap-2">
           <Button
             variant="soft"
             size="sm"
-            disabled={!!review}
-            isBusy={review?.decision === 'approved'}
+            disabled={isDeciding}
+            isBusy={isDeciding && review.decision === 'approved'}
             onClick={(event) => decide('approved', event)}
           >
             <Check aria-hidden />
@@ -59,8 +63,8 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
           <Button
             variant="ghost"
             size="sm"
-            disabled={!!review}
-            isBusy={review?.decision === 'rejected'}
+            disabled={isDeciding}
+            isBusy={isDeciding && review.decision === 'rejected'}
             onClick={(event) => decide('rejected', event)}
           >
             Skip

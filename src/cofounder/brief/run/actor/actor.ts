@@ -100,11 +100,11 @@ async function feasibleActions(context: ActorContext) {
     feasible
       .filter((action) => action !== null)
       .map(async (action) => {
-        // The run has read the other store's texts already.
+        // The run has read the App Store's texts already.
         const change =
-          action.type === 'google_play_metadata_update'
-            ? await withLiveText(ownerEmail, appId, action)
-            : action;
+          action.type === 'asc_metadata_update'
+            ? action
+            : await withLiveText(ownerEmail, appId, action);
         return withRankingTermsAtRisk(ownerEmail, appId, change);
       }),
   );
