@@ -54,12 +54,18 @@ test('the worst comes first, with its figures and one quotation', () => {
   const alerts = alertsOf({
     crisis,
     retention: { churnCrisisSeverity: 'critical', churnCrisisSummary: 'Five times the usual.' },
+    economics: {
+      ...{ runwayMonths: 1.8, cashOnHandUsd: 300_000, monthlyBurnUsd: 164_999.05 },
+      ...{ paybackMonths: 20, cacUsd: 40 },
+    },
+    warnings: new Set(['runway_low']),
     stores: [storeOf(13_752, -54.7)],
     staleFigures: [{ title: 'The Google Play figures end on March 6', detail: 'The sync fails.' }],
   });
   expect(alerts.map(({ title, detail }) => `${title} | ${detail}`)).toEqual([
     '12 of 13 reviews in 24 hours gave one star | Version 2.1.0. “Crashes on start: It closes at once.”',
     'Subscribers are leaving much faster than usual | Five times the usual.',
+    "The company's money lasts 1.8 months | Runway: $300,000 of cash, and a burn of $164,999 a month.",
     `App Store downloads are down 55% | 13,752 in 7 days, ${lastWeek}.`,
     'The Google Play figures end on March 6 | The sync fails.',
   ]);

@@ -1,7 +1,7 @@
 /** What an owner must know before anything else, whatever a model makes of the day. */
 
 import { counted } from '#common/counted.ts';
-import type { BriefAlert, Retention } from '#common/daily-report-schemas.ts';
+import type { BriefAlert, Retention, UnitEconomics } from '#common/daily-report-schemas.ts';
 import { daysInWords, spanInWords } from '#common/day-span.ts';
 import { grouped, medianOf, moneyText, sumOf } from '#common/figures.ts';
 import { type DailyFigure, daysBefore } from '#common/periods.ts';
@@ -43,6 +43,8 @@ const isAboutData = wordsOf(
 export function alertsOf({
   crisis,
   retention,
+  economics = null,
+  warnings = new Set(),
   stores,
   staleFigures,
   settled = new Set(),
@@ -50,6 +52,9 @@ export function alertsOf({
 }: {
   crisis: ReviewCrisis | null;
   retention: Pick<Retention, 'churnCrisisSeverity' | 'churnCrisisSummary'> | null;
+  economics?: Money | null;
+  /** Kinds of signals that are new, and that the owner hasn't settled. */
+  warnings?: ReadonlySet<string>;
   stores: readonly StoreFigures[];
   staleFigures: readonly BriefAlert[];
   /** Paths of figures whose moves the owner has explained: that they last is no news then. */
@@ -63,6 +68,7 @@ export function alertsOf({
   return [
     ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
     ...churnAlerts(retention, still),
+    ...(economics ? moneyAlerts(economics, warnings) : []),
     ...stores.flatMap((store) => slumpAlerts(store, still, settled)),
     // Why there is nothing new comes before that there is nothing new.
     ...(unchangedSince === null
@@ -123,6 +129,35 @@ function churnAlerts(
       ),
     },
   ];
+}
+
+type Money = Pick<
+  UnitEconomics,
+  'runwayMonths' | 'cashOnHandUsd' | 'monthlyBurnUsd' | 'paybackMonths' | 'cacUsd'
+>;
+
+const dollars = (amount: number | null) => `$${grouped(Math.round(amount ?? 0))}`;
+
+function moneyAlerts(economics: Money, warnings: ReadonlySet<string>): Alert[] {
+  const { runwayMonths, cashOnHandUsd, monthlyBurnUsd, paybackMonths, cacUsd } = economics;
+  const alerts: Alert[] = [];
+  if (warnings.has('runway_low') && runwayMonths !== null) {
+    alerts.push({
+      title: `The company's money lasts ${runwayMonths} months`,
+      detail: `Runway: ${dollars(cashOnHandUsd)} of cash, and a burn of ${dollars(monthlyBurnUsd)} a month.`,
+      isUrgent: true,
+      isToldBy: wordsOf(/\b(?:runway|cash|money)\b/i, /\b(?:months?|weeks?|low|short|out)\b/i),
+    });
+  }
+  if (warnings.has('payback_degrading') && paybackMonths !== null) {
+    alerts.push({
+      title: `It takes ${paybackMonths} months to earn back what a customer costs`,
+      detail: `Payback of ${dollars(cacUsd)} for each new paying one.`,
+      isUrgent: true,
+      isToldBy: wordsOf(/\b(?:payback|earn\w* back|pay\w* (?:off|back))\b/i),
+    });
+  }
+  return alerts;
 }
 
 type Measure = {

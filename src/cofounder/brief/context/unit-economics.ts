@@ -317,6 +317,17 @@ export async function evaluateMoneySignals(
   await evaluateRunwaySignal({ ...check, runwayFloorMonths: prefs.runwayFloorMonths });
 }
 
+/** What still has to be told first: a long payback only to an owner who asked for that. */
+export async function moneyWarnings(
+  ownerEmail: string,
+  appId: string,
+  { paybackCeilingMonths }: Pick<CofounderPreferences, 'paybackCeilingMonths'>,
+): Promise<Set<string>> {
+  const kinds = ['runway_low', ...(paybackCeilingMonths === null ? [] : ['payback_degrading'])];
+  const open = await listUnresolvedSignals(ownerEmail, appId, MANY);
+  return new Set(kinds.filter((kind) => open.some((signal) => signal.kind === kind)));
+}
+
 /** Once for each time that the money runs short. */
 const evaluateRunwaySignal = (check: Check & { runwayFloorMonths: number | null }): Promise<void> =>
   optional('the signal of a short runway', undefined, checkRunway(check));

@@ -45,7 +45,7 @@ import { productWeek } from '../../context/product-week.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { computeRetention, evaluateChurnSignal } from '../../context/retention.ts';
 import { recordReviewCrisis } from '../../context/review-crisis.ts';
-import { evaluateMoneySignals } from '../../context/unit-economics.ts';
+import { evaluateMoneySignals, moneyWarnings } from '../../context/unit-economics.ts';
 import { usableIntegrations } from '../actor/actor.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
 import { loadFirstName } from '../actor/owner-name.ts';
@@ -260,6 +260,12 @@ async function materialOf(
     alerts: alertsOf({
       crisis,
       retention,
+      economics,
+      warnings: await optional(
+        'what the owner was warned of',
+        new Set<string>(),
+        moneyWarnings(app.ownerEmail, app.appId, preferences),
+      ),
       stores: sibling ? [own, sibling] : [own],
       staleFigures: staleFiguresOf(store),
       settled: await optional(
