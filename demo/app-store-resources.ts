@@ -259,6 +259,9 @@ export function resourceRoutes(
     const { data }: Written = await c.req.json();
     const [relation, related] = Object.entries(data.relationships ?? {})[0] ?? [];
     const parent = related?.data && resources.get(related.data.type, related.data.id);
+    if (related?.data && !parent) {
+      return refuse(c, 409, `${related.data.type} with id ${related.data.id} cannot be found`);
+    }
     const added = NEW_ATTRIBUTES[type]?.();
     if (!added || data.type !== type || !parent) return refuse(c, 409, noResource(c));
     if (relation !== (PARENT_RELATIONS[type] ?? relation)) {

@@ -2,9 +2,11 @@
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { TEXT_MEMBERS } from '#common/store-text-limits.ts';
-import { loadAscCredentials } from '#integrations/app-store-connect/credentials.ts';
-import { fetchOneReview } from '#integrations/app-store-connect/customer-reviews.ts';
 import { type PageTexts, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
+import {
+  ForeignReviewError,
+  presentAnswer,
+} from '#integrations/app-store-connect/review-answers.ts';
 import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { getProductGroupSiblingAppIds, resolveGooglePlayPackageName } from '#server/app-lookup.ts';
@@ -56,11 +58,14 @@ export async function withLiveText(
   }
   if (action.type === 'asc_review_reply') {
     const { presentReply: _, ...reply } = action;
-    const reading = loadAscCredentials(ownerEmail).then((key) =>
-      fetchOneReview(key, reply.reviewId, appId),
-    );
-    const review = await optional('the present answer', null, reading);
-    return { ...reply, ...(review?.response_body && { presentReply: review.response_body }) };
+    const reading = presentAnswer(ownerEmail, reply.reviewId).catch((error) => {
+      if (error instanceof ForeignReviewError) return error;
+      throw error;
+    });
+    const answer = await optional('the present answer', null, reading);
+    // Nobody can carry it out.
+    if (answer instanceof ForeignReviewError) throw answer;
+    return { ...reply, ...(answer && { presentReply: answer }) };
   }
   return action;
 }

@@ -140,6 +140,14 @@ test("a change that was proposed for the product's build on Google Play reaches 
   expect(await withLiveText(ownerEmail, '4711', action)).toMatchObject({ currentValue: 'Spring' });
 });
 
+test('an answer to a review on Google Play is refused before it can be approved', async () => {
+  const reply = { type: 'asc_review_reply', reviewId: 'gp:AOqp', proposedReply: 'Hi' } as const;
+  const action = { ...reply, reviewTitle: '', reviewRating: 1, tone: '' };
+  const refusal = /One on Google Play is answered under Reviews/;
+  await expect(withLiveText(ownerEmail, app.appleId, action)).rejects.toThrow(refusal);
+  await expect(execute(action)).rejects.toThrow(refusal);
+});
+
 test('a review is answered whether or not its copy is here', async () => {
   const [review, other] = reviewsOf(company, app, 'apple');
   const answer = (reviewId = '') =>

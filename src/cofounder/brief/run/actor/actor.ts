@@ -93,20 +93,18 @@ async function feasibleActions(context: ActorContext) {
       .filter((_, place) => isFeasible[place])
       .map(async (action) => {
         const named = await withTrueNames(ownerEmail, action);
-        return optional("a budget that Meta can't count", null, withBudgets(ownerEmail, named));
+        // The run has read the App Store's texts already.
+        const isRead = action.type === 'asc_metadata_update';
+        const change = withBudgets(ownerEmail, named).then((found) =>
+          isRead ? found : withLiveText(ownerEmail, appId, found),
+        );
+        return optional('a change that nobody could carry out', null, change);
       }),
   );
   const changes = await Promise.all(
     feasible
       .filter((action) => action !== null)
-      .map(async (action) => {
-        // The run has read the App Store's texts already.
-        const change =
-          action.type === 'asc_metadata_update'
-            ? action
-            : await withLiveText(ownerEmail, appId, action);
-        return withRankingTermsAtRisk(ownerEmail, appId, change);
-      }),
+      .map((change) => withRankingTermsAtRisk(ownerEmail, appId, change)),
   );
   return changes.filter((change) => !changesNothing(change));
 }
