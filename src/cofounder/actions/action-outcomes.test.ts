@@ -166,17 +166,26 @@ test('without the last day’s figures it is too early, until nobody can wait an
   expect(await outcomeOf(unsynced)).toMatchObject({ outcome: 'inconclusive', deltaPct: null });
 });
 
-test.each([
+test.each<[string, number[], number[], string, number | null, object?]>([
   ['a wasteful campaign that was paused', [20, 0], [0, 0], 'won', -100],
+  [
+    'a budget that was raised for nothing',
+    [20, 0],
+    [10, 0],
+    'inconclusive',
+    null,
+    { operation: 'set_budget', presentBudget: '$20', dailyBudgetAmount: '75', currency: 'USD' },
+  ],
   ['a campaign whose installs got cheaper', [20, 10], [30, 30], 'won', -50],
   ['a raised budget that bought dearer installs', [20, 20], [60, 30], 'lost', 100],
   ['a bid after which the ads bring nothing', [20, 20], [20, 0], 'lost', 0],
   ['a campaign of which nothing was known', [0, 0], [20, 20], 'inconclusive', null],
-])('%s is judged by its cost, not by downloads', async (_, before, after, outcome, deltaPct) => {
+])('%s is judged by its cost, not by downloads', async (...given) => {
+  const [, before, after, outcome, deltaPct, change] = given;
   await sell((age) => (age > 20 ? 100 : 85));
   await client.from('apple_ads_campaign_daily_metrics').insert(
     daysBetween(isoDaysAgo(40), isoDaysAgo(1)).map((metric_date) => {
-      const [spend, installs] = metric_date < isoDaysAgo(20) ? before : after;
+      const [spend = 0, installs = 0] = metric_date < isoDaysAgo(20) ? before : after;
       return { owner_email: ownerEmail, metric_date, campaign_id: '7', spend, installs };
     }),
   );
@@ -186,10 +195,25 @@ test.each([
     campaignName: 'Waste',
     operation: 'pause',
     rationale: '',
+    ...change,
   };
   const id = await applied(action, 20);
   await measureDueExperiments(ownerEmail);
   expect(await outcomeOf(id)).toMatchObject({ outcome, deltaPct, metric: 'cost' });
+});
+
+test('a text that was soon changed again teaches nothing', async () => {
+  await sell((age) => (age > 20 ? 100 : 130));
+  const first = await applied({ ...promotion, proposedValue: 'Neu' }, 21);
+  const other = await applied({ ...promotion, locale: 'en-US' }, 21);
+  const last = await applied(promotion, 20);
+  await measureDueExperiments(ownerEmail);
+  const outcomes = await getOutcomesForActions(ownerEmail, [first, other, last]);
+  expect([first, other, last].map((id) => outcomes.get(id)?.outcome)).toEqual([
+    'inconclusive',
+    'won',
+    'won',
+  ]);
 });
 
 test('what was measured before the first sync is looked at again after it', async () => {

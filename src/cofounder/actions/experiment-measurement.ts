@@ -1,7 +1,7 @@
 /** Judges what was changed: the days after it against those before. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { resolveProviderId } from '#common/action-types.ts';
+import { actionClaim, proposedTextOf, resolveProviderId } from '#common/action-types.ts';
 import type { ExperimentOutcome } from '#common/api/actions.ts';
 import type { RowChanges, TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
@@ -105,6 +105,14 @@ async function measure(
   if (!experiment) return;
 
   const { changed_at, due_at } = experiment;
+  // One for the next release can be replaced until that comes.
+  const until = Date.parse(changed_at) + (sentAt ? 0 : FOLLOW_UP_DAYS * DAY_MS);
+  if (action && (await wasReplaced(ownerEmail, recorded, action, until))) {
+    const outcome = 'inconclusive';
+    const summary = 'It was changed again before it could be measured.';
+    await observe(ownerEmail, experiment, { outcome, summary });
+    return update(experiment, { status: outcome, next_check_at: null });
+  }
   const appId = await measuredApp(ownerEmail, experiment, action);
   const figures = await readFiguresAround(ownerEmail, appId, changed_at);
   const ads = action && metric === 'cost' ? await adsAfter(ownerEmail, experiment, action) : null;
@@ -117,7 +125,7 @@ async function measure(
   }
   const { outcome, summary, deltaPct, isOpen } =
     metric === 'cost'
-      ? verdictOnAds(adsBefore(experiment), ads)
+      ? verdictOnAds(adsBefore(experiment), ads, { isRaise: action !== null && isRaise(action) })
       : figures
         ? verdictOn(figures, metric)
         : NO_VERDICT;
@@ -137,6 +145,31 @@ async function measure(
     return checkAgain(experiment, Date.now() + FIGURES_WAIT_MS);
   }
   await update(experiment, { status: outcome, result, next_check_at: null });
+}
+
+/** What adds to the others that are there replaces none. */
+async function wasReplaced(
+  ownerEmail: string,
+  { app_id }: Experiment,
+  { payload, applied_at }: Action,
+  until: number,
+): Promise<boolean> {
+  if (payload.type === 'asa_add_negative_keywords') return false;
+  const { data } = await supabase
+    .from('cofounder_actions')
+    .select('payload')
+    .match({ owner_email: ownerEmail, app_id, action_type: payload.type, status: 'applied' })
+    .gt('applied_at', applied_at)
+    .lte('applied_at', new Date(until).toISOString())
+    .overrideTypes<{ payload: ExternalAction }>();
+  return data.some((later) => actionClaim(later.payload) === actionClaim(payload));
+}
+
+/** Of a budget or a bid. */
+function isRaise({ payload }: Action): boolean {
+  const { before, after = '' } = proposedTextOf(payload) ?? {};
+  const amountIn = (text: string) => Number(text.replace(/[^\d.]/g, ''));
+  return Boolean(before) && amountIn(after) > amountIn(before ?? '');
 }
 
 function adsBefore({ baseline }: Experiment): AdsBefore {

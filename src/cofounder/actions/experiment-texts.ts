@@ -108,9 +108,9 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
     change: ({ currentOfferingName, offeringName, experimentId }) =>
       `Promote offering to current: "${currentOfferingName || 'current'}" -> "${offeringName}"${experimentId ? ` (winner of ${experimentId})` : ''}`,
   },
+  // Apple starts it later, if at all, shows it to a part of the visitors, and counts those itself.
   ppo_experiment_create: {
     kind: 'aso_visual',
-    judgedBy: 'downloads',
     metrics: ['asc.conversion', 'asc.page_views', 'asc.downloads'],
     hypothesis: ({ hypothesis }) => hypothesis,
     change: ({ assetType, trafficProportion, treatments, name }) =>

@@ -61,8 +61,21 @@ const NO_AD_FIGURES: Verdict = {
   deltaPct: null,
 };
 
-/** Cheaper installs are a success, however many there are. Where one side has none, the spend counts. */
-export function verdictOnAds(before: AdsBefore, after: AdFigures | null): Verdict {
+const NO_INSTALLS: Verdict = {
+  outcome: 'inconclusive',
+  summary: 'These ads brought no installs, neither before nor after.',
+  deltaPct: null,
+};
+
+/**
+ * Cheaper installs are a success, however many there are. Where one side has none, the spend counts, but not
+ * for whoever wanted to spend more.
+ */
+export function verdictOnAds(
+  before: AdsBefore,
+  after: AdFigures | null,
+  { isRaise = false } = {},
+): Verdict {
   if (!after) return NO_VERDICT;
   if (before.spend === 0) return NO_AD_FIGURES;
   const cost = per(before.spend, before.installs);
@@ -70,6 +83,7 @@ export function verdictOnAds(before: AdsBefore, after: AdFigures | null): Verdic
     const chance = 2 * Math.hypot(before.installs ** -0.5, after.installs ** -0.5);
     return verdictOnCost('Cost per install', cost, after.cpa, Math.max(MIN_CHANGE, chance));
   }
+  if (isRaise && before.installs + after.installs === 0) return NO_INSTALLS;
   const verdict = verdictOnCost('Spend', before.spend, after.spend, MIN_CHANGE);
   if (after.installs > 0) return { ...verdict, outcome: 'won' };
   const isWasted = before.installs > 0 && after.spend > 0;
