@@ -3,7 +3,7 @@
 import type { DailyReport, LlmDailyReport } from '#common/daily-report-schemas.ts';
 import { rounded } from '#common/rounded.ts';
 import { enforceActionBridge } from '../../../actions/daily-report.ts';
-import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
+import { dropExcludedTopics, findExcludedTopicLines } from '../../../preferences/brief-topics.ts';
 import { resolveLanguage } from '../../../prompts/system-prompt.ts';
 import { rankActions } from '../../context/action-ranking.ts';
 import { headlineWith } from '../../context/alerts.ts';
@@ -15,17 +15,20 @@ import { withoutEmptySections } from '../../context/kept-sentences.ts';
 import type { Thinking } from './thinking.ts';
 import { translateAlerts } from './translated-alerts.ts';
 
+/** Where all that the model found worth a headline is about what the owner leaves out. */
+const UNTOLD = 'Your briefing is here';
+
 const REVENUE_METRICS = /revenue|mrr|subscri/i;
 
 export async function finishReport(
   thinking: Thinking,
   data: string,
-  written: LlmDailyReport,
+  draft: LlmDailyReport,
   durationMs: number,
 ): Promise<DailyReport> {
   const { preferences, logger, parentId, alerts, calibration } = thinking;
   const { enabledIntegrations, briefingExcludeTopics: topics } = preferences;
-  const bridged = enforceActionBridge(written, {
+  const bridged = enforceActionBridge(draft, {
     hasEnabledIntegrations: enabledIntegrations.length > 0,
     hasSlack: enabledIntegrations.includes('slack'),
   });
@@ -36,12 +39,15 @@ export async function finishReport(
       parentId,
     });
   }
-  const { briefingMarkdown } = onTopic;
+  const { briefingMarkdown, highlights } = onTopic;
+  // It goes into the subject of mails, where others may read it.
+  const isHeadlineOff = findExcludedTopicLines(onTopic.headline, topics).length > 0;
+  const written = isHeadlineOff ? (highlights[0]?.title ?? UNTOLD) : onTopic.headline;
   const language = resolveLanguage(preferences, thinking.memoryFacts);
   const isRevenueExcluded = topics.includes('revenue');
   return {
     ...onTopic,
-    headline: headlineWith(alerts, onTopic.headline, language),
+    headline: headlineWith(alerts, written, language),
     alerts: await translateAlerts(
       thinking,
       alerts.map(({ title, detail, isUrgent }) => ({ title, detail, isUrgent })),

@@ -191,6 +191,14 @@ test('a made-up revenue is revised, and goes when it stays; advice with a new pr
   expect(JSON.stringify(report)).not.toContain('5,000');
 });
 
+test('the headline tells nothing of what the owner leaves out', async () => {
+  writes((report) => ({ ...report, headline: 'Revenue is down 12%' }));
+  const { report } = await think({
+    preferences: { ...preferences, briefingExcludeTopics: ['revenue'] },
+  });
+  expect(report.headline).toBe('Downloads');
+});
+
 test('what is said of competitors, prices and trials stands word for word', async () => {
   const claims = [
     'Harbor Tides has no free trial.',
