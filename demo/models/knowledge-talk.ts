@@ -106,22 +106,24 @@ function comparisonIn(prompt: string): LooseRecord {
 
 /** What was done twice with the same end is a lesson. */
 function lessonsIn(prompt: string): LooseRecord {
-  const episodes = [...prompt.matchAll(/^### Episode (\S+) .*\nDid: (.*)\nOutcome: (.*)$/gm)].map(
-    ([, id = '', did = '', outcome = '']) => ({ id, did, isGood: /\bwon\b|\+\d/i.test(outcome) }),
+  const episodes = prompt.matchAll(
+    /^### Episode (\S+) .*\nDid: (?:Applied: )?(.*)\nOutcome: (\w+)/gm,
   );
-  const wins = episodes.filter(({ isGood }) => isGood);
-  const cited = wins.length > 1 ? wins : episodes.filter(({ isGood }) => !isGood);
-  if (cited.length < 2) return { facts: [] };
-  const isWin = wins.length > 1;
-  const subject = cited[0]?.did.replace(/\s*[("].*$/, '') ?? 'Such changes';
+  const lessons = Map.groupBy(episodes, ([, , did = '', outcome]) => {
+    const kind = did.replace(/\s*[("→:].*$/, '');
+    return `${kind}: ${outcome === 'worked' ? 'has helped' : 'has changed nothing for the better'} each time.`;
+  });
+  const [lesson] = [...lessons].sort(([, one], [, other]) => other.length - one.length);
+  if (!lesson || lesson[1].length < 2) return { facts: [] };
+  const [value, cited] = lesson;
   return {
     facts: [
       {
-        key: isWin ? 'listing_changes_lift_downloads' : 'listing_changes_do_not_help',
-        value: `${subject}: ${isWin ? 'has brought more downloads' : 'has not brought more downloads'} each time.`,
-        kind: isWin ? 'observation' : 'anti_pattern',
+        key: value.toLowerCase().replace(/\W+/g, '_').slice(0, 60),
+        value,
+        kind: value.includes('helped') ? 'observation' : 'anti_pattern',
         appScope: 'app',
-        derivedFromEpisodeIds: cited.map(({ id }) => id),
+        derivedFromEpisodeIds: cited.map(([, id = '']) => id),
       },
     ],
   };

@@ -82,7 +82,7 @@ function lineOf(goal: Goal): string {
     .join('');
 }
 
-function amountOf(metric: Goal['metric'], value: number): string {
+export function amountOf(metric: Goal['metric'], value: number): string {
   const text = value.toLocaleString('en-US', { maximumFractionDigits: 2 });
   return REVENUE_METRIC.test(metric) ? `$${text}` : text;
 }

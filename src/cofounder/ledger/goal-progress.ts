@@ -1,7 +1,7 @@
 /** Keeps the goals' present values, and tells of a goal that falls behind. */
 
 import { allRows } from '#common/all-rows.ts';
-import type { Goal } from '#common/api/ledger.ts';
+import { type Goal, METRIC_LABELS } from '#common/api/ledger.ts';
 import { weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
@@ -15,7 +15,7 @@ import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.t
 import { buildsOf } from '#server/product-groups.ts';
 import { recordSignal } from '../automation/signals.ts';
 import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
-import { baselineOf, computeGoalPace } from './goal-pace.ts';
+import { amountOf, baselineOf, computeGoalPace } from './goal-pace.ts';
 import { listGoals } from './goals.ts';
 
 type Health = Pick<DailyReport, 'health'>;
@@ -169,14 +169,15 @@ async function keepProgress(goal: Goal, briefedAppId: string): Promise<void> {
   const pace = computeGoalPace(goal);
   const isOffTrack = pace ? !pace.onTrack : goal.offTrack;
   if (isOffTrack && !goal.offTrack) {
-    const name = goal.label || goal.metric.replaceAll('_', ' ');
+    const { metric, currentValue, targetValue, deadline } = goal;
+    const present = currentValue === null ? 'unknown' : amountOf(metric, currentValue);
     await recordSignal({
       ownerEmail: goal.ownerEmail,
       appId: goal.appId ?? briefedAppId,
       kind: 'goal_offtrack',
       severity: 'medium',
       fingerprint: `goal_offtrack:${goal.id}:${isoDaysAgo(0)}`,
-      summary: `The goal "${name}" is falling behind: ${goal.currentValue} of ${goal.targetValue}, due ${goal.deadline}.`,
+      summary: `The goal "${goal.label || METRIC_LABELS[metric]}" is falling behind: ${present} of ${amountOf(metric, targetValue)}, due ${deadline}.`,
     });
   }
   await supabase

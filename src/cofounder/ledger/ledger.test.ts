@@ -169,6 +169,9 @@ test('a briefing brings the goals’ values, and tells once of one that falls be
     ['goal_offtrack', '1'],
     ['goal_offtrack', '1'],
   ]);
+  expect(signals[0]?.summary).toMatch(
+    /^The goal "Downloads" is falling behind: 50 of [\d,]+, due /,
+  );
 });
 
 test('what the owner promised is followed up until it is resolved', async () => {

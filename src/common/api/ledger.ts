@@ -10,6 +10,13 @@ export const GOAL_STATUSES = ['active', 'achieved', 'missed', 'archived'] as con
 export const COMMITMENT_STATUSES = ['open', 'done', 'cancelled', 'missed'] as const;
 
 export type GoalMetric = (typeof GOAL_METRICS)[number];
+
+export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
+  downloads: 'Downloads',
+  mrr: 'MRR',
+  revenue: 'Revenue',
+  ltv_cac: 'LTV:CAC',
+};
 export type GoalStatus = (typeof GOAL_STATUSES)[number];
 export type CommitmentStatus = (typeof COMMITMENT_STATUSES)[number];
 

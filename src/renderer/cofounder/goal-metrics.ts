@@ -3,13 +3,6 @@
 import type { Goal, GoalMetric, GoalPace } from '#common/api/ledger.ts';
 import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 
-export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
-  downloads: 'Downloads',
-  mrr: 'MRR',
-  revenue: 'Revenue',
-  ltv_cac: 'LTV:CAC',
-};
-
 const MONEY_METRICS: readonly GoalMetric[] = ['mrr', 'revenue'];
 
 /** "—" while nobody knows it. */

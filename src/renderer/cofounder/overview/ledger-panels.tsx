@@ -1,7 +1,7 @@
 /** What the owner is aiming at and has promised, as far as the co-founder keeps track of it. */
 
 import type { ReactNode } from 'react';
-import type { Commitment } from '#common/api/ledger.ts';
+import { type Commitment, METRIC_LABELS } from '#common/api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
@@ -9,12 +9,7 @@ import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { useActiveGoals, useOpenCommitments } from '../data/ledger.ts';
 import { isOverdue } from '../due-day.ts';
-import {
-  formatGoalMetricValue,
-  METRIC_LABELS,
-  offTrackFirst,
-  progressOf,
-} from '../goal-metrics.ts';
+import { formatGoalMetricValue, offTrackFirst, progressOf } from '../goal-metrics.ts';
 import { CofounderLink, cofounderPath } from '../navigation.tsx';
 
 const SHOWN = 4;

@@ -3,6 +3,7 @@ import {
   GOAL_METRICS,
   type Goal,
   type GoalMetric,
+  METRIC_LABELS,
   PORTFOLIO_GOAL_METRICS,
 } from '#common/api/ledger.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -18,7 +19,6 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { useCreateGoal, useUpdateGoal } from '../data/ledger.ts';
-import { METRIC_LABELS } from '../goal-metrics.ts';
 import { AppField } from './app-choice.tsx';
 import { NumberField } from './number-field.tsx';
 import { toNum, toText } from './typed-number.ts';

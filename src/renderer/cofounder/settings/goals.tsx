@@ -2,7 +2,7 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { Goal, GoalPace } from '#common/api/ledger.ts';
+import { type Goal, type GoalPace, METRIC_LABELS } from '#common/api/ledger.ts';
 import { counted } from '#common/counted.ts';
 import { AppOptionLabel, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
@@ -14,12 +14,7 @@ import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useActiveGoals, useArchiveGoal } from '../data/ledger.ts';
-import {
-  formatGoalMetricValue,
-  METRIC_LABELS,
-  offTrackFirst,
-  progressOf,
-} from '../goal-metrics.ts';
+import { formatGoalMetricValue, offTrackFirst, progressOf } from '../goal-metrics.ts';
 import { GoalDialog } from './goal-dialog.tsx';
 
 export function GoalsTab() {
