@@ -63,13 +63,14 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     get_keyword_rank: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Where the current app stands in its store's search for one keyword, and how that has changed over the period.",
+        "Where an app stands in its store's search for one keyword, and how that has changed over the period.",
       inputSchema: z.object({
+        appId: anyAppInput,
         keyword: z.string(),
         period: z.enum(['7d', '30d', '90d']).default('30d'),
       }),
-      execute: ({ keyword, period }) =>
-        lookUpKeywordRank({ ownerEmail, appId, country }, keyword, period),
+      execute: ({ appId: target = appId, keyword, period }) =>
+        lookUpKeywordRank({ ownerEmail, appId: target, country }, keyword, period),
     }),
 
     get_competitor_snapshot: tool({

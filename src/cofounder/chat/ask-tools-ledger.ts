@@ -33,7 +33,7 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
         general: z
           .boolean()
           .default(false)
-          .describe('True when it is about no single app, but about all of them or the company.'),
+          .describe('True unless it is about the current app alone.'),
       }),
       execute: async ({ body, dueAt: deadline, general }) => {
         const dueAt = deadline ? parseDay(deadline) : null;

@@ -110,7 +110,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
         general: z
           .boolean()
           .default(false)
-          .describe('True when it concerns the whole account and not only the current app.'),
+          .describe('True unless it concerns the current app alone.'),
       }),
       execute: async ({ key, value, general }) => {
         const fact = await upsertFact({
