@@ -24,7 +24,7 @@ import {
   setDamagedStoreFilesAside,
   setUnreadableStoreFilesAside,
 } from '#main/databases/store-check.ts';
-import { endHeavyReads, readElsewhere } from '#main/heavy-reads/pool.ts';
+import { endHeavyReads, readElsewhere, workElsewhere } from '#main/heavy-reads/pool.ts';
 import { readFollowedKeywords } from '#main/lookups/followed-keywords.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
@@ -116,19 +116,19 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         answers,
       );
   const database = openDesktopDatabase();
-  const seo = createSeoAnswers(
-    database,
-    () => isHere('dataforseo', 'seo'),
-    (...asked) => readElsewhere('seoAnswer', asked),
-  );
+  const seo = createSeoAnswers(database, () => isHere('dataforseo', 'seo'), {
+    read: (...asked) => readElsewhere('seoAnswer', asked),
+    change: (...asked) => workElsewhere('seoChange', asked),
+  });
   noticeMissingStoreFiles(database);
   setUnreadableStoreFilesAside();
   migrateLegacyConnectorDb();
 
   let menuBarTray: MenuBarTray | null = null;
   const updateTray = () => menuBarTray?.updateMenuBarTray();
-  const connector = createLocalConnectorServer(updateTray, (...asked) =>
-    readElsewhere('connectorAnswer', asked),
+  const connector = createLocalConnectorServer(
+    (request) => workElsewhere('connectorAnswer', [request]),
+    updateTray,
   );
   // Not waited for: whatever holds its port may be slow to answer.
   connector.start();
@@ -141,9 +141,11 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       if (request.provider !== 'dataforseo') {
         return runSyncInWorker(request, signal, onProgress, answers);
       }
-      const { runSeoGrowthSync } = await import('../seo/growth-sync.ts');
       const { ownerEmail = identityFromToken(await accessToken()).email } = request;
-      return runSeoGrowthSync(ownerEmail, signal);
+      signal.throwIfAborted();
+      const end = () => void workElsewhere('seoSyncEnd', []).catch(() => undefined);
+      signal.addEventListener('abort', end);
+      return workElsewhere('seoSync', [ownerEmail]);
     },
     onStarted: pushesOf(bridge, 'onSyncStarted'),
     onProgress: pushesOf(bridge, 'onSyncProgress'),
@@ -244,7 +246,13 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
-  const seoSchedule = startSeoSchedule(async () => (isHere('dataforseo', 'seo') ? owner() : null));
+  const seoSchedule = startSeoSchedule(
+    async () => {
+      const isDue = isHere('dataforseo', 'seo') && database.hasConnectedCredential('dataforseo');
+      return isDue ? owner() : null;
+    },
+    (ownerEmail) => workElsewhere('seoDueScans', [ownerEmail]),
+  );
 
   const { disposeAllTerminals } = registerTerminalIpc(bridge, userEnvironment);
 

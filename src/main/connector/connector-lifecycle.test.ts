@@ -12,7 +12,7 @@ vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'connector-')));
 vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'connector-')));
 vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 
-let createLocalConnectorServer: () => LocalConnectorServer;
+let createLocalConnectorServer: typeof import('./connector-lifecycle.ts').createLocalConnectorServer;
 let firstPort = 0;
 const endings: (() => unknown)[] = [];
 
@@ -46,7 +46,7 @@ async function newConnector(ports = 4): Promise<LocalConnectorServer> {
     }
   }
   vi.stubEnv('ORVANTA_CONNECTOR_PORT', String(firstPort));
-  const connector = createLocalConnectorServer();
+  const connector = createLocalConnectorServer(() => Promise.reject());
   endings.push(connector.stop);
   return connector;
 }

@@ -18,7 +18,7 @@ import {
   HOST,
 } from '#main/databases/connector-store.ts';
 import { isOwnPort, listeningProcesses } from '#node/listening-processes.ts';
-import type { AnswerFromStore } from './http-routes.ts';
+import type { AnswerData } from './http-server.ts';
 import { getCurrentPairingCode, refreshPairingCode } from './pairing.ts';
 
 const PORTS_TRIED = 20;
@@ -50,8 +50,8 @@ export type LocalConnectorServer = {
 };
 
 export function createLocalConnectorServer(
+  answer: AnswerData,
   onStateChanged: () => void = () => undefined,
-  answer?: AnswerFromStore,
 ): LocalConnectorServer {
   // Starting the server changes the setting, and every start begins with the port that was set.
   const firstPort = connectorPort();
@@ -174,7 +174,7 @@ export function createLocalConnectorServer(
 
 const addressOf = (port: number) => `http://${HOST}:${port}`;
 
-async function startInProcess(port: number, answer?: AnswerFromStore): Promise<Server> {
+async function startInProcess(port: number, answer: AnswerData): Promise<Server> {
   process.env.ORVANTA_CONNECTOR_PORT = String(port);
   const { startServer } = await import('./http-server.ts');
   const server = startServer(answer);

@@ -38,7 +38,8 @@ beforeAll(async () => {
   }
   pairing = await import('./pairing.ts');
   const { startServer } = await import('./http-server.ts');
-  server = startServer();
+  const { answerData } = await import('./data-answers.ts');
+  server = startServer(answerData);
   await once(server, 'listening');
 });
 afterAll(async () => {

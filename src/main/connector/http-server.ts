@@ -1,8 +1,10 @@
 /** The connector's loopback server, through which the web app and coding agents read local data. */
 
 import type { Server } from 'node:http';
-import { createAdaptorServer } from '@hono/node-server';
+import { text as readText } from 'node:stream/consumers';
+import { createAdaptorServer, type HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import {
   CONNECTOR_SERVICE,
   CONNECTOR_VERSION,
@@ -14,8 +16,8 @@ import {
 } from '#main/databases/connector-store.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, jsonBody, ok, type ServerEnv } from '#server/http.ts';
+import type { DataReply, DataRequest } from './data-answers.ts';
 import { corsAndPrivateNetwork, hostGuard, requireToken } from './http-access.ts';
-import { type AnswerFromStore, addDataRoutes } from './http-routes.ts';
 import {
   consumePairingCode,
   generatePairingCode,
@@ -28,8 +30,11 @@ const log = createLogger('connector');
 
 const MAX_BODY_BYTES = 100 * 1024;
 
+/** What a paired program asks for beside the pairing itself. */
+export type AnswerData = (request: DataRequest) => Promise<DataReply>;
+
 /** Listens on the port of the settings; the caller hears of it, or of a failure, by the server's events. */
-export function startServer(answer?: AnswerFromStore): Server {
+export function startServer(answer: AnswerData): Server {
   if (!getCurrentPairingCode()) generatePairingCode();
   const port = connectorPort();
   const server = createAdaptorServer({ fetch: createServer(answer).fetch }) as Server;
@@ -39,7 +44,7 @@ export function startServer(answer?: AnswerFromStore): Server {
   return server.listen(port, HOST);
 }
 
-function createServer(answer?: AnswerFromStore): Hono<ServerEnv> {
+function createServer(answer: AnswerData): Hono<ServerEnv> {
   const app = new Hono<ServerEnv>();
   app.onError((failure, c) => {
     const { status } = failure as { status?: unknown };
@@ -60,7 +65,14 @@ function createServer(answer?: AnswerFromStore): Hono<ServerEnv> {
     }),
   );
   addPairingRoutes(app);
-  addDataRoutes(app, answer);
+  app.all('/v1/*', async (c) => {
+    const { method, url } = c.req;
+    const { pathname, search } = new URL(url);
+    const { incoming } = c.env as HttpBindings;
+    const body = method === 'GET' ? await readText(incoming) : JSON.stringify(c.var.body);
+    const { status, type, text } = await answer({ method, path: pathname + search, body });
+    return c.body(text, status as ContentfulStatusCode, { 'Content-Type': type });
+  });
   return app;
 }
 

@@ -20,7 +20,7 @@ export type SyncResult = {
 /** Throws, with a sentence for the user, when it could read nothing at all. */
 export type RunSync = (request: LocalSyncRequest) => Promise<SyncResult>;
 
-/** Runs in the main process, where pages ask for the same scans. */
+/** Runs where the scans do that pages ask for: the same ones would be paid for twice. */
 const SEO = 'dataforseo:seo' satisfies SyncId;
 
 /** Loaded by the one that runs: the others' clients would only take memory. */

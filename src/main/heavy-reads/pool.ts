@@ -9,7 +9,7 @@ import type { AnswerMessage, QuestionMessage } from '#common/main-process-questi
 import { createLogger } from '#node/logger.ts';
 import { questionsOver } from '#node/process-questions.ts';
 import { type Child, startChild } from '#shell/child-process.ts';
-import type { HeavyRead, ReadArguments, ReaderQuestions, ReadResult } from './reads.ts';
+import type { HeavyRead, LongWork, ReadArguments, ReaderQuestions, ReadResult } from './reads.ts';
 
 const log = createLogger('reads');
 
@@ -57,11 +57,34 @@ export function readElsewhere<Name extends HeavyRead>(
   });
 }
 
+/** What does all work together, and how much of that is under way. */
+let worker: { process: Reader; underWay: number } | null = null;
+
+/** No read waits for it, nor one work for another. */
+export async function workElsewhere<Name extends LongWork>(
+  name: Name,
+  args: ReadArguments<Name>,
+): Promise<ReadResult<Name>> {
+  if (!worker || !readers.has(worker.process)) {
+    worker = { process: startReader('This broke off before its end.'), underWay: 0 };
+  }
+  const current = worker;
+  const { ask, lost, stop } = current.process;
+  clearTimeout(current.process.ending);
+  current.underWay += 1;
+  try {
+    return (await Promise.race([ask('read', { name, args }), lost])) as ReadResult<Name>;
+  } finally {
+    current.underWay -= 1;
+    if (current.underWay === 0) current.process.ending = setTimeout(stop, IDLE_MS).unref();
+  }
+}
+
 export async function endHeavyReads(): Promise<void> {
   await Promise.all([...readers].map((reader) => reader.stop()));
 }
 
-function startReader(): Reader {
+function startReader(brokenOff = 'The figures could not be read to their end.'): Reader {
   const child: Child<QuestionMessage, AnswerMessage> = startChild({
     program: path.join(import.meta.dirname, 'program.ts'),
     folder: process.cwd(),
@@ -70,7 +93,7 @@ function startReader(): Reader {
   const lost = child.ended.then(() => {
     readers.delete(reader);
     if (idle.includes(reader)) idle.splice(idle.indexOf(reader), 1);
-    throw new Error('The figures could not be read to their end. Please try again.');
+    throw new Error(`${brokenOff} Please try again.`);
   });
   // One that ends while idle fails nobody.
   lost.catch(() => undefined);

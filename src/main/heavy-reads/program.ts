@@ -8,13 +8,13 @@ process.title = 'orvanta-reads';
 // Must come before the modules that it makes faster to load.
 enableCompileCache();
 const { answerQuestions } = await import('#node/process-questions.ts');
-const { HEAVY_READS } = await import('./reads.ts');
+const { loadRead } = await import('./reads.ts');
 
 answerQuestions<ReaderQuestions>(
   { send: sendToParent, onMessage: (listener) => listenToParent(listener) },
   {
     read: async ({ name, args }) => {
-      const read = (await HEAVY_READS[name]()) as (...args: unknown[]) => unknown;
+      const read = (await loadRead(name)) as (...args: unknown[]) => unknown;
       const answer = await read(...args);
       // Ended by a signal, it would save nothing, and the next one would compile all of it again.
       flushCompileCache();

@@ -18,19 +18,32 @@ export const HEAVY_READS = {
   subscriptions: async () =>
     (await import('#main/datasets/app-store-connect/subscription-metrics.ts'))
       .getSubscriptionMetricsPayload,
-  connectorAnswer: async () => (await import('#main/connector/stored-answers.ts')).answerFromStore,
   seoAnswer: async () => (await import('#main/seo/engine.ts')).createSeoEngine(null),
   localChatAnswer: async () => (await import('#main/local-chat/tools.ts')).answerFromFigures,
   localChatContext: async () => (await import('#main/local-chat/context.ts')).readFigureParts,
 };
 
-export type HeavyRead = keyof typeof HEAVY_READS;
-type Reads = { [Name in HeavyRead]: Awaited<ReturnType<(typeof HEAVY_READS)[Name]>> };
+/** Work that may take minutes since it waits for others, such as a store: all of it has one process together. */
+export const LONG_WORK = {
+  connectorAnswer: async () => (await import('#main/connector/data-answers.ts')).answerData,
+  seoChange: async () => (await import('#main/seo/engine.ts')).createSeoEngine(null),
+  seoSync: async () => (await import('#main/seo/growth-sync.ts')).runSeoGrowthSync,
+  seoSyncEnd: async () => (await import('#main/seo/growth-sync.ts')).stopSeoGrowthSync,
+  seoDueScans: async () => (await import('#main/seo/due-scans.ts')).scanDueProjects,
+};
 
-export type ReadArguments<Name extends HeavyRead> = Parameters<Reads[Name]>;
-export type ReadResult<Name extends HeavyRead> = Awaited<ReturnType<Reads[Name]>>;
+const ALL = { ...HEAVY_READS, ...LONG_WORK };
+
+export type HeavyRead = keyof typeof HEAVY_READS;
+export type LongWork = keyof typeof LONG_WORK;
+type Reads = { [Name in keyof typeof ALL]: Awaited<ReturnType<(typeof ALL)[Name]>> };
+
+export type ReadArguments<Name extends keyof Reads> = Parameters<Reads[Name]>;
+export type ReadResult<Name extends keyof Reads> = Awaited<ReturnType<Reads[Name]>>;
 
 /** What the pool asks its processes. */
 export type ReaderQuestions = {
-  read: (of: { name: HeavyRead; args: unknown[] }) => Promise<unknown>;
+  read: (of: { name: keyof Reads; args: unknown[] }) => Promise<unknown>;
 };
+
+export const loadRead = (name: keyof Reads) => ALL[name]();

@@ -52,7 +52,8 @@ async function freePort(): Promise<number> {
 
 async function startConnector(): Promise<Server> {
   const { startServer } = await import('../connector/http-server.ts');
-  const started = startServer();
+  const { answerData } = await import('../connector/data-answers.ts');
+  const started = startServer(answerData);
   await once(started, 'listening');
   return started;
 }
@@ -86,7 +87,7 @@ async function startAgent({ command, args, env }: Awaited<ReturnType<typeof copi
 }
 
 test('every read of the connector is a tool with its parameters', async () => {
-  const { addDataRoutes } = await import('../connector/http-routes.ts');
+  const { addDataRoutes } = await import('../connector/data-answers.ts');
   const { TOOLS } = await import('./tools.ts');
   const connector = new Hono<ServerEnv>();
   addDataRoutes(connector);

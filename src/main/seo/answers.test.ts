@@ -24,21 +24,27 @@ test.each([
 ])(
   '$name are answered here where the $chosen is chosen: $isHere',
   ({ request, chosen, isHere }) => {
-    const { pages } = createSeoAnswers({} as DesktopDatabase, () => chosen === 'machine', vi.fn());
+    const { pages } = createSeoAnswers({} as DesktopDatabase, () => chosen === 'machine', {
+      read: vi.fn(),
+      change: vi.fn(),
+    });
     expect(pages.handles({ accessToken: '', ...request })).toBe(isHere);
   },
 );
 
 test('other processes hear that the projects are elsewhere', async () => {
-  const answers = createSeoAnswers({} as DesktopDatabase, () => false, vi.fn());
+  const answers = createSeoAnswers({} as DesktopDatabase, () => false, {
+    read: vi.fn(),
+    change: vi.fn(),
+  });
   expect(await answers.read({ ownerEmail: 'maya@lanternrow.example', path: '/seo/projects' })).toBe(
     null,
   );
 });
 
 test('figures are read outside the main process', async () => {
-  const elsewhere = vi.fn(async () => ({ ok: true, status: 200, data: { data: 'curve' } }));
-  const answers = createSeoAnswers({} as DesktopDatabase, () => true, elsewhere);
+  const read = vi.fn(async () => ({ ok: true, status: 200, data: { data: 'curve' } }));
+  const answers = createSeoAnswers({} as DesktopDatabase, () => true, { read, change: vi.fn() });
   const { path } = requestOf(seoProjectRoutes.getVisibility, { id: 'proj_1', days: 30 });
   expect(await answers.read({ ownerEmail: 'maya@lanternrow.example', path })).toBe('curve');
 });

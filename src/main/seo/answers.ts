@@ -14,7 +14,7 @@ import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import type { SeoEngine } from './engine.ts';
 
 /** Whoever reads an audit also ends those that nobody runs any more, which only this process can tell. */
-const READ_ELSEWHERE = {
+const ANSWERED_ELSEWHERE = {
   ...seoProjectRoutes,
   ...seoKeywordRoutes,
   ...seoCompetitorRoutes,
@@ -24,7 +24,7 @@ const READ_ELSEWHERE = {
 export function createSeoAnswers(
   database: DesktopDatabase,
   isHere: () => boolean,
-  readElsewhere: SeoEngine,
+  elsewhere: { read: SeoEngine; change: SeoEngine },
 ) {
   let engine: Promise<SeoEngine> | null = null;
 
@@ -32,8 +32,8 @@ export function createSeoAnswers(
     request: Omit<ApiRequest, 'apiBase'>,
     ownerEmail: string,
   ): Promise<ApiProxyResult> {
-    if (request.method === 'GET' && isFor({ ...request, apiBase: 'api' }, READ_ELSEWHERE)) {
-      return readElsewhere(request, ownerEmail);
+    if (isFor({ ...request, apiBase: 'api' }, ANSWERED_ELSEWHERE)) {
+      return elsewhere[request.method === 'GET' ? 'read' : 'change'](request, ownerEmail);
     }
     // Not everybody needs it.
     engine ??= import('./engine.ts').then(({ createSeoEngine }) => createSeoEngine(database));

@@ -31,6 +31,7 @@ CREATE TABLE IF NOT EXISTS seo_projects (
   round_began_at TEXT, -- in which every keyword has its turn
   last_manual_scan_at TEXT,
   scan_failure TEXT, -- of the latest one, where it was cut short
+  searches_failed_at TEXT, -- when a scan that nobody asked for had no others
   last_link_discovery_at TEXT,
   last_backlink_verify_at TEXT,
   created_at TEXT NOT NULL,

@@ -13,20 +13,23 @@ import { listProjects } from './store/projects.ts';
 
 const log = createLogger('seo-local');
 
-export async function runSeoGrowthSync(
-  ownerEmail: string,
-  signal?: AbortSignal,
-): Promise<SyncSummary> {
+let ending = new AbortController();
+
+export async function runSeoGrowthSync(ownerEmail: string): Promise<SyncSummary> {
   if (!ownerEmail.trim()) return failed('Sign in to Orvanta before syncing SEO Growth.');
+  ending = new AbortController();
   try {
-    return await scanProjects(ownerEmail, signal);
+    return await scanProjects(ownerEmail, ending.signal);
   } catch (error) {
     log.error('the sync failed', error);
     return failed(reasonOf(error));
   }
 }
 
-async function scanProjects(ownerEmail: string, signal?: AbortSignal): Promise<SyncSummary> {
+/** What is being searched is paid for, and still waited for. */
+export const stopSeoGrowthSync = () => ending.abort();
+
+async function scanProjects(ownerEmail: string, signal: AbortSignal): Promise<SyncSummary> {
   if (!(await readLocalAuth())) {
     return failed('Add your DataForSEO login in Settings → Connections before syncing.');
   }
@@ -54,7 +57,7 @@ async function scanProjects(ownerEmail: string, signal?: AbortSignal): Promise<S
       failures.push(`${project.name}: ${reasonOf(error)}`);
     }
   }
-  if (signal?.aborted) return failed(SYNC_STOPPED);
+  if (signal.aborted) return failed(SYNC_STOPPED);
   const problems = failures.join(' · ');
   if (total.checked === 0) {
     if (problems) return failed(problems);

@@ -146,7 +146,7 @@ export function runManualScan(ownerEmail: string, projectId: string): Promise<Se
 }
 
 /** A sync that the owner starts: regular scans begin with it as with any by hand. */
-export function runSyncScan(project: SeoProject, signal?: AbortSignal): Promise<SeoScanSummary> {
+export function runSyncScan(project: SeoProject, signal: AbortSignal): Promise<SeoScanSummary> {
   claimManualScanSlot(project);
   return scanInSlot(project, signal);
 }

@@ -10,13 +10,14 @@ const log = createLogger('seo-local');
 const FIRST_LOOK_MS = 5 * 60_000;
 
 /** The owner is null while nobody is signed in, and where the hosted service does the scans. */
-export function startSeoSchedule(owner: () => Promise<string | null>): { stop: () => void } {
+export function startSeoSchedule(
+  owner: () => Promise<string | null>,
+  scanDueProjects: (ownerEmail: string) => Promise<unknown>,
+): { stop: () => void } {
   const look = async () => {
     try {
       const ownerEmail = await owner();
-      if (!ownerEmail) return;
-      const { scanDueProjects } = await import('./due-scans.ts');
-      await scanDueProjects(ownerEmail);
+      if (ownerEmail) await scanDueProjects(ownerEmail);
     } catch (error) {
       log.warn(`due scans failed: ${errorMessage(error)}`);
     }

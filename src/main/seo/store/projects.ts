@@ -164,6 +164,17 @@ export function latestRound(projectId: string): string | null {
   return row?.round_began_at ? String(row.round_began_at) : null;
 }
 
+export function noteFailedSearches(projectId: string, at: string): void {
+  seoDb().prepare('UPDATE seo_projects SET searches_failed_at = ? WHERE id = ?').run(at, projectId);
+}
+
+export function hadFailedSearches(projectId: string, since: string, until: string): boolean {
+  const row = seoDb().prepare(
+    'SELECT 1 FROM seo_projects WHERE id = ? AND searches_failed_at BETWEEN ? AND ?',
+  );
+  return row.get(projectId, since, until) !== undefined;
+}
+
 /** False while another scan by hand has only just begun. */
 export function claimManualScanSlot({ id }: SeoProject): boolean {
   const now = new Date();

@@ -1,8 +1,9 @@
-/** What the connector answers to paired programs: stored figures, lookups in the stores, and syncs. */
+/**
+ * What the connector answers to paired programs: stored figures, lookups in the stores, and syncs. All of that takes
+ * longer than pages may wait, so it runs outside the main process.
+ */
 
-import { text as readText } from 'node:stream/consumers';
-import type { HttpBindings } from '@hono/node-server';
-import type { Hono } from 'hono';
+import { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord } from '#common/loose-values.ts';
@@ -24,7 +25,7 @@ import {
   localListReviews,
   localSearchApps,
 } from '#main/datasets/sync-engine.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { error, jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { type Asked, answerFromStore, numberIn, STORED_ROUTES } from './stored-answers.ts';
 
 type Answer = (c: ServerContext) => unknown;
@@ -75,14 +76,25 @@ const SYNCS: Readonly<Record<string, Sync>> = {
   '/v1/sync/google-play-vitals': syncGooglePlayVitalsLocal,
 };
 
-export type AnswerFromStore = (
-  ...asked: Parameters<typeof answerFromStore>
-) => string | Promise<string>;
+/** The path has its query. */
+export type DataRequest = { method: string; path: string; body: string };
+export type DataReply = { status: number; type: string; text: string };
 
-export function addDataRoutes(
-  app: Hono<ServerEnv>,
-  answer: AnswerFromStore = answerFromStore,
-): void {
+let answers: Hono<ServerEnv> | null = null;
+
+/** Whoever calls this has made sure that the program is paired. */
+export async function answerData({ method, path, body }: DataRequest): Promise<DataReply> {
+  if (!answers) {
+    answers = new Hono<ServerEnv>().use(jsonBody(Number.POSITIVE_INFINITY));
+    addDataRoutes(answers);
+  }
+  const sent = { headers: { 'Content-Type': 'application/json' }, body };
+  const reply = await answers.request(path, { method, ...(method === 'POST' && sent) }, { body });
+  const type = reply.headers.get('Content-Type') ?? '';
+  return { status: reply.status, type, text: await reply.text() };
+}
+
+export function addDataRoutes(app: Hono<ServerEnv>): void {
   const answering = (read: Answer) => async (c: ServerContext) => {
     try {
       return ok(c, await read(c));
@@ -92,9 +104,11 @@ export function addDataRoutes(
   };
   for (const [path, read] of Object.entries(READS)) app.get(path, answering(read));
   for (const route of STORED_ROUTES) {
-    app.get(route, async (c) => {
+    app.get(route, (c) => {
       try {
-        return c.body(await answer(route, askedOf(c)), 200, { 'Content-Type': 'application/json' });
+        return c.body(answerFromStore(route, askedOf(c)), 200, {
+          'Content-Type': 'application/json',
+        });
       } catch (failure) {
         return sendError(c, failure);
       }
@@ -132,7 +146,7 @@ async function credentialStatus() {
   };
 }
 
-async function queryVitals(c: ServerContext) {
+function queryVitals(c: ServerContext) {
   const list = (name: string) =>
     queryText(c, name)
       ?.split(',')
@@ -144,15 +158,12 @@ async function queryVitals(c: ServerContext) {
     filter: queryText(c, 'filter'),
     dimensions: list('dimensions'),
     metrics: list('metrics'),
-    body: (c.req.method === 'GET' ? await bodyOfGet(c) : asRecord(c.var.body)) ?? undefined,
+    body: (c.req.method === 'GET' ? bodyOfGet(c) : asRecord(c.var.body)) ?? undefined,
   });
 }
 
 /** A GET may bring its query as a body too, which requests of the standard kind don't hand over. */
-async function bodyOfGet(c: ServerContext) {
-  const { incoming } = c.env as HttpBindings;
-  return parseRecord(await readText(incoming));
-}
+const bodyOfGet = (c: ServerContext) => parseRecord((c.env as { body: string }).body);
 
 /** The stores' clients say with which status and code they were refused. */
 function sendError(c: ServerContext, failure: unknown): Response {
