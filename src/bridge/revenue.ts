@@ -1,6 +1,6 @@
 /** What customers paid, and what was spent on ads to win them, from the local store. */
 
-import type { AdsOrder } from '#common/ads-order.ts';
+import type { AdsPage, AdsRowsQuery } from '#common/ads-order.ts';
 import type { AdsIntelligencePayload, ProfitabilityInsight } from '#common/ads-payloads.ts';
 import type {
   PlaybookRecommendation,
@@ -113,20 +113,9 @@ export type KeywordIntelligenceQuery = {
   minSpend?: number;
 };
 
-export type KeywordIntelligencePageQuery = KeywordIntelligenceQuery & {
-  /** A part of the names that count. */
-  search?: string;
-  /** What cost most stands first unless it says otherwise. */
-  order?: AdsOrder;
-  offset?: number;
-  limit?: number;
-};
+export type KeywordIntelligencePageQuery = KeywordIntelligenceQuery & AdsRowsQuery;
 
-/** Totals are those of all rows. */
-export type KeywordIntelligencePage = KeywordIntelligencePayload & {
-  /** How many the search leaves, of which `rows` are a part. */
-  rowCount: number;
-};
+export type KeywordIntelligencePage = AdsPage<KeywordIntelligencePayload>;
 
 export type RoasWorkflowQuery = KeywordIntelligenceQuery & {
   /** The rating in a country's App Store from which ads there are worth their money. */
@@ -167,7 +156,7 @@ export type RevenueCatQuery = PeriodQuery & {
   projectId?: string | null;
 };
 
-export type SyncedAdsQuery = { level: string; offset?: number };
+export type SyncedAdsQuery = AdsRowsQuery & { level: string };
 
 export type RevenueRequests = {
   getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatPage>;
@@ -176,10 +165,7 @@ export type RevenueRequests = {
     signal?: AbortSignal,
   ) => Promise<KeywordIntelligencePage>;
   getRoasWorkflow: (query: RoasWorkflowQuery, signal?: AbortSignal) => Promise<RoasWorkflowPayload>;
-  /**
-   * As the last sync found it; null for a level that was never synced. Of the rows only some that follow the
-   * first `offset`.
-   */
-  getMetaAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsIntelligencePayload | null>;
-  getTikTokAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsIntelligencePayload | null>;
+  /** As the last sync found it; null for a level that was never synced. */
+  getMetaAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsPage | null>;
+  getTikTokAdsIntelligenceLocal: (query: SyncedAdsQuery) => Promise<AdsPage | null>;
 };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type AdsOrderKey, inAdsOrder } from './ads-order.ts';
-import type { AdsPerformanceRow } from './ads-payloads.ts';
+import { type AdsOrderKey, adsPage, inAdsOrder } from './ads-order.ts';
+import type { AdsIntelligencePayload, AdsPerformanceRow } from './ads-payloads.ts';
 
 const rows = [
   { name: 'unknown', spend: 90, revenue: null, roas: null, currency: 'USD' },
@@ -18,4 +18,10 @@ test.each<[AdsOrderKey, boolean, string]>([
 ])('by %s, descending: %s', (key, isDescending, expected) => {
   const names = inAdsOrder(rows, { key, isDescending }, 'USD').map(({ name }) => name);
   expect(names.join(' ')).toBe(expected);
+});
+
+test('a page holds the next rows of those that the search leaves, and tells how many these are', () => {
+  const payload = { rows, currency: 'USD' } as AdsIntelligencePayload;
+  const { rows: shown, rowCount } = adsPage(payload, { search: ' N', offset: 1, limit: 1 });
+  expect([shown.map(({ name }) => name), rowCount]).toEqual([['yen'], 2]);
 });

@@ -1,6 +1,6 @@
 /** In which order rows of ad figures stand: by what they cost, or by what they brought. */
 
-import type { AdsPerformanceRow } from './ads-payloads.ts';
+import { type AdsIntelligencePayload, type AdsPerformanceRow, isNamed } from './ads-payloads.ts';
 
 export type AdsOrderKey =
   'spend' | 'taps' | 'impressions' | 'installs' | 'avgCpa' | 'avgCpt' | 'ttr' | 'revenue' | 'roas';
@@ -28,4 +28,31 @@ export function inAdsOrder(
       sign * ((one[key] ?? 0) - (other[key] ?? 0)) ||
       other.spend - one.spend,
   );
+}
+
+/** Which rows a page shows. */
+export type AdsRowsQuery = {
+  /** A part of the names that count. */
+  search?: string;
+  /** What cost most stands first unless it says otherwise. */
+  order?: AdsOrder;
+  offset?: number;
+  limit?: number;
+};
+
+/** Totals are those of all rows. */
+export type AdsPage<Payload extends AdsIntelligencePayload = AdsIntelligencePayload> = Payload & {
+  /** How many the search leaves, of which `rows` are a part. */
+  rowCount: number;
+};
+
+const PAGE_ROWS = 60;
+
+/** The part of the rows that a page shows: thousands would take it seconds. */
+export function adsPage<Payload extends AdsIntelligencePayload>(
+  payload: Payload,
+  { search = '', order = COSTLIEST_FIRST, offset = 0, limit = PAGE_ROWS }: AdsRowsQuery,
+): AdsPage<Payload> {
+  const found = inAdsOrder(payload.rows.filter(isNamed(search)), order, payload.currency);
+  return { ...payload, rows: found.slice(offset, offset + limit), rowCount: found.length };
 }

@@ -438,13 +438,36 @@ function mergeMetaRow(
 
 // TikTok
 
-/** Rows carry only what lies above their own level. */
-type ParentMember = 'campaignId' | 'campaignName' | 'adGroupId' | 'adGroupName';
+/** What a reply may leave out of its rows: of thousands, that is a third. */
+const UNKNOWN = {
+  campaignId: '',
+  campaignName: '',
+  adGroupId: null,
+  adGroupName: null,
+  keywordId: null,
+  keyword: null,
+  matchType: null,
+  status: null,
+  displayStatus: null,
+  servingStatus: null,
+  defaultBid: null,
+  countryOrRegion: null,
+  appName: null,
+  appAdamId: null,
+  revenue: null,
+  profit: null,
+  roas: null,
+  avgCpa: null,
+  avgCpt: null,
+  avgCpm: null,
+  ttr: null,
+  conversionRate: null,
+} satisfies Partial<AdsPerformanceRow>;
 
 export type TikTokPerformance = {
   dateRange: { from: string; to: string };
   currency: string;
-  rows: (Omit<AdsPerformanceRow, ParentMember> & Partial<Pick<AdsPerformanceRow, ParentMember>>)[];
+  rows: (Omit<AdsPerformanceRow, keyof typeof UNKNOWN> & Partial<AdsPerformanceRow>)[];
   totals: AdsTotals;
   meta?: { warnings?: string[] };
 };
@@ -453,17 +476,7 @@ export function mapTikTokPerformanceToAdsPayload(
   result: TikTokPerformance,
   level: string,
 ): AdsIntelligencePayload {
-  const rows = result.rows.map((row) => ({
-    ...row,
-    campaignId: row.campaignId ?? '',
-    campaignName: row.campaignName ?? '',
-    adGroupId: row.adGroupId ?? null,
-    adGroupName: row.adGroupName ?? null,
-    keywordId: null,
-    keyword: null,
-    matchType: null,
-    trend: [],
-  }));
+  const rows = result.rows.map((row) => ({ ...UNKNOWN, ...row, trend: [] }));
   return {
     from: result.dateRange.from,
     to: result.dateRange.to,

@@ -54,14 +54,18 @@ export async function readMetaLevel(
   level: MetaLevel,
   days: number,
   { id, currency, timezone_name: timeZone }: MetaAccount,
+  /** Hears of each page of figures behind which there are more. */
+  onRead?: (rows: number) => void,
 ): Promise<MetaLevelReading> {
   const window = lastDaysIn(timeZone, days);
   const range = { since: window.from, until: window.to };
   const [insights, objects] = await Promise.allSettled([
-    readAll((page) =>
-      ask(metaAdsRoutes.getInsights, {
-        ...{ targetType: 'ad_account', level, ...range, adAccountId: id, ...page },
-      }),
+    readAll(
+      (page) =>
+        ask(metaAdsRoutes.getInsights, {
+          ...{ targetType: 'ad_account', level, ...range, adAccountId: id, ...page },
+        }),
+      onRead,
     ),
     readAll((page) => ask(LISTS[level], { adAccountId: id, ...page })),
   ]);
@@ -81,6 +85,7 @@ const PAGE_SIZE = 200;
 /** The first page, with the rows of all. */
 async function readAll<Page extends MetaPage>(
   read: (page: { limit: number; after: string | undefined }) => Promise<Page>,
+  onRead?: (rows: number) => void,
 ): Promise<Page> {
   const rows: LooseRecord[] = [];
   let first: Page | undefined;
@@ -91,6 +96,7 @@ async function readAll<Page extends MetaPage>(
     rows.push(...page.data);
     const { next, cursors } = fieldsOf(page.paging);
     after = next ? (trimmedText(fieldsOf(cursors).after) ?? undefined) : undefined;
+    if (after) onRead?.(page.data.length);
   } while (after);
   return { ...first, data: rows };
 }

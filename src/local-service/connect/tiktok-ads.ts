@@ -1,6 +1,7 @@
 /** Connecting TikTok with a token of the owner's own, and what the advertiser's ads cost. */
 
 import type { TikTokAdsConnection } from '#common/ad-connections.ts';
+import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import {
@@ -82,9 +83,12 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
       timeZone: advertiser.timezone,
       currency: advertiser.currency,
     });
-    return ok(c, performance);
+    return ok(c, { ...performance, rows: performance.rows.map(withoutUnknown) });
   },
 };
+
+const withoutUnknown = (row: AdsPerformanceRow) =>
+  Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as typeof row;
 
 /** TikTok tells only the app through which somebody signed in; an own token reaches what was named with it. */
 async function reachedBy(connection: TikTokAdsConnection): Promise<string[]> {

@@ -8,7 +8,7 @@ export const HEAVY_READS = {
     (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
-  syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPart,
+  syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPage,
   googlePlayPackages: async () =>
     (await import('#main/datasets/google-play/analytics.ts')).listGooglePlayPackages,
   roasFigures: async () => (await import('#main/datasets/apple-ads/playbook.ts')).readRoasFigures,

@@ -1,8 +1,10 @@
 /** What ads cost and earned: Apple's from the local store, others also from the networks themselves. */
 
 import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { KeywordIntelligencePage } from '#bridge/revenue.ts';
 import type { AdNetwork } from '#common/ad-connections.ts';
-import type { AdsOrder } from '#common/ads-order.ts';
+import { type AdsOrder, type AdsPage, adsPage } from '#common/ads-order.ts';
 import {
   type AdsIntelligencePayload,
   type AdsPerformanceRow,
@@ -16,49 +18,80 @@ import { type MetaLevel, readMetaAccounts, readMetaLevel } from '#common/meta-ad
 import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { readInParts } from '#renderer/data/in-parts.ts';
 import { LIVE_ADS_KEY } from './connections.ts';
 import type { AdsLevel } from './levels.ts';
 
-type AppleAds = {
-  appId: string | null;
-  days: number;
-  level: AdsLevel;
-  search: string;
-  order: AdsOrder;
-};
+/** Which rows of a table, and how they stand. */
+export type AdsTable = { level: AdsLevel; search: string; order: AdsOrder };
 
-/** Of all apps for null. Another range, level or app comes without the page going blank. */
-export function useAdsIntelligence(asked: AppleAds) {
-  return useInfiniteQuery({
+type AppleAds = AdsTable & { appId: string | null; days: number };
+
+type ReadPage<Page> = (
+  part: { offset: number; limit?: number },
+  signal?: AbortSignal,
+) => Promise<Page>;
+
+const readApple =
+  (asked: AppleAds): ReadPage<KeywordIntelligencePage> =>
+  (part, signal) =>
+    desktop().getKeywordIntelligence({ ...asked, ...part }, signal);
+
+const readSynced =
+  (network: AdNetwork, asked: AdsTable): ReadPage<AdsPage | null> =>
+  (part) => {
+    const { getMetaAdsIntelligenceLocal, getTikTokAdsIntelligenceLocal } = desktop();
+    const isMeta = network === 'meta_ads';
+    const read = isMeta ? getMetaAdsIntelligenceLocal : getTikTokAdsIntelligenceLocal;
+    return read({ ...asked, ...part });
+  };
+
+/** Another range, level or app comes without the page going blank. */
+const pagesOf = <Page extends AdsPage | null>(read: ReadPage<Page>) => ({
+  queryFn: ({ pageParam: offset, signal }: { pageParam: number; signal: AbortSignal }) =>
+    read({ offset }, signal),
+  initialPageParam: 0,
+  getNextPageParam: (last: Page, pages: Page[]) => {
+    const loaded = sumOf(pages.map((page) => page?.rows.length ?? 0));
+    return last && loaded < last.rowCount ? loaded : undefined;
+  },
+  select: ({ pages }: { pages: Page[] }) =>
+    (pages[0] && { ...pages[0], rows: pages.flatMap((page) => page?.rows ?? []) }) as Page,
+  placeholderData: keepPreviousData,
+});
+
+/** Of all apps for null. */
+export const useAdsIntelligence = (asked: AppleAds) =>
+  useInfiniteQuery({
     queryKey: localDataKeys.adsIntelligence(asked),
-    queryFn: ({ pageParam: offset, signal }) =>
-      desktop().getKeywordIntelligence({ ...asked, offset }, signal),
-    initialPageParam: 0,
-    getNextPageParam: ({ rowCount }, pages) => {
-      const loaded = sumOf(pages.map(({ rows }) => rows.length));
-      return loaded < rowCount ? loaded : undefined;
-    },
-    select: ({ pages }) => pages[0] && { ...pages[0], rows: pages.flatMap((page) => page.rows) },
-    placeholderData: keepPreviousData,
+    ...pagesOf(readApple(asked)),
   });
-}
+
+/** Of Meta or TikTok, as the last sync found it; null when nothing was synced. */
+export const useSyncedAds = (network: AdNetwork, asked: AdsTable, enabled: boolean) =>
+  useInfiniteQuery({
+    queryKey: localDataKeys.networkAds(network, asked),
+    ...pagesOf(readSynced(network, asked)),
+    enabled,
+  });
 
 const EXPORTED_AT_ONCE = 1000;
 
 /** In parts: one large reply would hold up all others. */
-export async function readAllAdsRows(asked: AppleAds): Promise<AdsPerformanceRow[]> {
+async function readAll(read: ReadPage<AdsPage | null>): Promise<AdsPerformanceRow[]> {
   const rows: AdsPerformanceRow[] = [];
   let rowCount = 1;
   while (rows.length < rowCount) {
-    const page = { ...asked, offset: rows.length, limit: EXPORTED_AT_ONCE };
-    const part = await desktop().getKeywordIntelligence(page);
-    if (part.rows.length === 0) break;
+    const part = await read({ offset: rows.length, limit: EXPORTED_AT_ONCE });
+    if (!part || part.rows.length === 0) break;
     rows.push(...part.rows);
     ({ rowCount } = part);
   }
   return rows;
 }
+
+export const readAllAdsRows = (asked: AppleAds) => readAll(readApple(asked));
+export const readAllSyncedRows = (network: AdNetwork, asked: AdsTable) =>
+  readAll(readSynced(network, asked));
 
 /** The playbook judges keywords, whatever the table shows. */
 export function useRoasWorkflow(appId: string | null, rangeDays: number) {
@@ -70,59 +103,57 @@ export function useRoasWorkflow(appId: string | null, rangeDays: number) {
 }
 
 /**
- * Of Meta or TikTok: as the network tells it now, for so many days up to today, or for null as the last
- * sync found it. Null when nothing is connected, or nothing was synced.
+ * Of Meta or TikTok, as the network tells it now, for so many days up to today; null when it isn't connected.
+ * `read` is how many rows have come so far where there are many.
  */
-export function useNetworkAds(network: AdNetwork, level: AdsLevel, rangeDays: number | null) {
-  return useQuery({
-    queryKey:
-      rangeDays === null
-        ? localDataKeys.networkAds(network, level)
-        : [...LIVE_ADS_KEY, network, level, rangeDays],
-    queryFn: () =>
-      rangeDays === null ? readSynced(network, level) : readLive(network, level, rangeDays),
+export function useLiveAds(
+  network: AdNetwork,
+  { level, ...shown }: AdsTable,
+  days: number,
+  enabled: boolean,
+) {
+  const [read, setRead] = useState(0);
+  const query = useQuery({
+    queryKey: [...LIVE_ADS_KEY, network, level, days],
+    queryFn: () => {
+      setRead(0);
+      return readLive(network, level, days, (rows) => setRead((before) => before + rows));
+    },
     placeholderData: keepPreviousData,
     retry: false,
+    enabled,
   });
-}
-
-async function readSynced(
-  network: AdNetwork,
-  level: AdsLevel,
-): Promise<AdsIntelligencePayload | null> {
-  const { getMetaAdsIntelligenceLocal, getTikTokAdsIntelligenceLocal } = desktop();
-  const read = network === 'meta_ads' ? getMetaAdsIntelligenceLocal : getTikTokAdsIntelligenceLocal;
-  let first: AdsIntelligencePayload | null = null;
-  const rows = await readInParts(async (offset) => {
-    const part = await read({ level, offset });
-    first ??= part;
-    return part?.rows ?? [];
-  });
-  return first && { ...(first as AdsIntelligencePayload), rows };
+  const { data } = query;
+  return { ...query, data: data && adsPage(data, { ...shown, limit: data.rows.length }), read };
 }
 
 async function readLive(
   network: AdNetwork,
   level: AdsLevel,
   days: number,
+  onRead: (rows: number) => void,
 ): Promise<AdsIntelligencePayload | null> {
   const { getStatus } = network === 'meta_ads' ? metaAdsRoutes : tiktokAdsRoutes;
   const { connected } = await callApi<object, { connected: boolean }>(getStatus, {});
   if (!connected) return null;
-  if (network === 'meta_ads') return readMeta(level as MetaLevel, days);
+  if (network === 'meta_ads') return readMeta(level as MetaLevel, days, onRead);
   const performance = await callApi(tiktokAdsRoutes.getPerformance, { days, level });
   return mapTikTokPerformanceToAdsPayload(performance, level);
 }
 
 /** An account that refuses, such as a closed one, is named; the others are shown. */
-async function readMeta(level: MetaLevel, days: number): Promise<AdsIntelligencePayload> {
+async function readMeta(
+  level: MetaLevel,
+  days: number,
+  onRead: (rows: number) => void,
+): Promise<AdsIntelligencePayload> {
   const accounts = await readMetaAccounts(callApi);
   const failures: unknown[] = [];
   const warnings = new Set<string>();
   const payloads = await Promise.all(
     accounts.map(async (account) => {
       try {
-        const { payload, listError } = await readMetaLevel(callApi, level, days, account);
+        const { payload, listError } = await readMetaLevel(callApi, level, days, account, onRead);
         if (listError) warnings.add(`Budgets and states are missing: ${errorMessage(listError)}`);
         return payload;
       } catch (error) {

@@ -5,6 +5,7 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import type { SyncedAdsQuery } from '#bridge/revenue.ts';
+import { type AdsPage, adsPage } from '#common/ads-order.ts';
 import type { AdsIntelligencePayload } from '#common/ads-payloads.ts';
 import { makeTables } from '#main/databases/columns.ts';
 import { getDb, openStoreReadOnly } from '#main/databases/connector-store.ts';
@@ -49,13 +50,7 @@ export function readSnapshot(table: SnapshotTable, level: string): AdsIntelligen
   }
 }
 
-const ROWS_AT_ONCE = 500;
-
-/** For pages: thousands of ads in one reply would hold up all others. */
-export function readSnapshotPart(
-  table: SnapshotTable,
-  { level, offset = 0 }: SyncedAdsQuery,
-): AdsIntelligencePayload | null {
-  const snapshot = readSnapshot(table, level);
-  return snapshot && { ...snapshot, rows: snapshot.rows.slice(offset, offset + ROWS_AT_ONCE) };
+export function readSnapshotPage(table: SnapshotTable, asked: SyncedAdsQuery): AdsPage | null {
+  const snapshot = readSnapshot(table, asked.level);
+  return snapshot && adsPage(snapshot, asked);
 }

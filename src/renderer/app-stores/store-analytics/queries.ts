@@ -30,7 +30,7 @@ export const localDataKeys = {
     projectId,
   ],
   adsIntelligence: (asked: object) => ['local-data', 'ads-intelligence', asked],
-  networkAds: (network: string, level: string) => ['local-data', 'network-ads', network, level],
+  networkAds: (network: string, asked: object) => ['local-data', 'network-ads', network, asked],
   roasWorkflow: (appId: string | null, days: number) => [
     'local-data',
     'roas-workflow',
