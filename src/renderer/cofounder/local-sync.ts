@@ -1,11 +1,12 @@
 /** Keeps the co-founder in step with the user who is signed in: their apps here, their time zone in the cloud. */
 
 import { type QueryFilters, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { preferenceRoutes } from '#common/api/preferences.ts';
 import { runRoutes } from '#common/api/runs.ts';
 import { ownTimeZone } from '#common/time-zones.ts';
-import { apiKey, useApiQuery } from '#renderer/data/api/hooks.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { afterFailure, apiKey, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { paced } from '#renderer/data/paced.ts';
 import { useSession } from '#renderer/data/session.ts';
@@ -45,6 +46,7 @@ function useTimeZoneInCloud(): void {
   const stored = useApiQuery(
     preferenceRoutes.getPreferences,
     isInCloud && isOwnAccount ? {} : null,
+    { refetchInterval: afterFailure },
   ).data;
   const isMissing = stored?.hasTimezone === false;
   const { mutate } = useUpdatePreferences();
@@ -62,8 +64,9 @@ export function useCofounderLocalSync(): void {
   const isOwnAccount = sessionUserId !== null && userId === sessionUserId;
   const { data: apps } = useUserApps(isOwnAccount ? userId : null);
   const taken = useRef({ seed: '', figures: '' });
+  const [failures, setFailures] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a worker that came up is a new chance
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a worker that came up is a new chance, and so is some time after a failure
   useEffect(() => {
     if (!isLocal || !isOwnAccount || !accessToken || !apps) return;
     // Right after a change of workspace the list may still be the other owner's.
@@ -77,6 +80,8 @@ export function useCofounderLocalSync(): void {
     handOver().catch((error) => {
       taken.current.seed = '';
       console.warn('[cofounder-local] seed failed', error);
+      // Not so soon each time that a worker which always dies would do nothing but start.
+      setTimeout(() => setFailures(failures + 1), (failures + 1) * MINUTE_MS);
     });
 
     async function handOver() {
@@ -89,7 +94,18 @@ export function useCofounderLocalSync(): void {
         void queryClient.invalidateQueries({ queryKey: RUNTIME_KEY });
       }
     }
-  }, [isLocal, storage, running, count, isOwnAccount, sessionUserId, accessToken, apps, user]);
+  }, [
+    isLocal,
+    storage,
+    running,
+    count,
+    failures,
+    isOwnAccount,
+    sessionUserId,
+    accessToken,
+    apps,
+    user,
+  ]);
 
   // It may tell that the co-founder can't start.
   useEffect(

@@ -4,6 +4,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { parseRecord } from '#common/parse-record.ts';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
 import { parseStorePlatform, platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import { afterFailure } from './api/hooks.ts';
 import { supabase } from './session.ts';
 import {
   addUserApp as addRow,
@@ -75,6 +76,7 @@ const appsQueryOf = (userId: string | null | undefined) => ({
   enabled: Boolean(userId),
   initialData: () => rememberedApps(userId),
   initialDataUpdatedAt: 0,
+  refetchInterval: afterFailure,
 });
 
 /** Every store build. */

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { QueryClient, QueryObserver } from '@tanstack/react-query';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { requestOf } from '#common/api/request.ts';
 import { coreRoute, type Method } from '#common/api/route.ts';
 import { refusalOf } from './call.ts';
 import { ApiError, mayPass } from './error.ts';
-import { pollWhile } from './hooks.ts';
+import { afterFailure, pollWhile } from './hooks.ts';
 
 test.each<[Method, string, object, string, object?]>([
   [
@@ -61,4 +62,18 @@ test('a list is asked for again while its last answer shows work under way', () 
     5000,
     false,
   ]);
+});
+
+test('what stays on the screen is asked for again after a failure, and only then', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const queryFn = vi.fn(async () => 'the apps').mockRejectedValueOnce(new Error('busy'));
+  const options = { queryKey: ['apps'], queryFn, retry: false, refetchInterval: afterFailure };
+  const observer = new QueryObserver(new QueryClient(), options);
+  onTestFinished(observer.subscribe(() => undefined));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(observer.getCurrentResult()).toMatchObject({ status: 'error', data: undefined });
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(observer.getCurrentResult().data).toBe('the apps');
+  expect(queryFn).toHaveBeenCalledTimes(2);
 });

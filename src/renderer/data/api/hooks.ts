@@ -58,6 +58,12 @@ export const pollWhile =
   ({ state: { data } }: Pick<Query<Reply>, 'state'>): number | false =>
     data !== undefined && isBusy(data) ? everyMs : false;
 
+const AFTER_FAILURE_MS = 30_000;
+
+/** For what is on the screen or at work all the time: nobody opens it anew after a failure. */
+export const afterFailure = ({ state }: Pick<Query, 'state'>): number | false =>
+  state.status === 'error' && AFTER_FAILURE_MS;
+
 /** A read, all reads of an area, or what else is cached under a key. */
 export type Outdated = SomeRoute | Readonly<Record<string, SomeRoute>> | QueryKey;
 
