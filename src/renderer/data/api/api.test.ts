@@ -1,4 +1,4 @@
-import { QueryClient, QueryObserver } from '@tanstack/react-query';
+import { environmentManager, QueryClient, QueryObserver } from '@tanstack/react-query';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { requestOf } from '#common/api/request.ts';
 import { coreRoute, type Method } from '#common/api/route.ts';
@@ -66,7 +66,11 @@ test('a list is asked for again while its last answer shows work under way', () 
 
 test('what stays on the screen is asked for again after a failure, and only then', async () => {
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+  environmentManager.setIsServer(() => false);
+  onTestFinished(() => {
+    vi.useRealTimers();
+    environmentManager.setIsServer(() => true);
+  });
   const queryFn = vi.fn(async () => 'the apps').mockRejectedValueOnce(new Error('busy'));
   const options = { queryKey: ['apps'], queryFn, retry: false, refetchInterval: afterFailure };
   const observer = new QueryObserver(new QueryClient(), options);
