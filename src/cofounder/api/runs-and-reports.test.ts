@@ -210,7 +210,8 @@ test('a product’s runs and briefings stand in one list, and say what they do',
   const { reports: last } = (await call('GET', '/reports?lastOfEachApp=true&limit=1')).data;
   expect(last).toMatchObject([{ app_id: '1' }, { app_id: '2', urgentAlerts: [urgent] }]);
   const read = () => call('GET', `/reports/${stored.data.id}`);
-  expect((await read()).data).toMatchObject({ app_id: '2', report });
+  const whole = { ...report, prioritizedActions: [] };
+  expect((await read()).data).toMatchObject({ app_id: '2', report: whole });
   storeAppIds = ['1'];
   expect((await read()).status).toBe(404);
 });

@@ -342,6 +342,20 @@ export const getReport: Handler<typeof runRoutes.getReport> = async (c, { report
     return error(c, 'NOT_FOUND', 'Report not found', 404);
   }
   const topics = (await loadCofounderPreferences(ownerOf(c)))?.briefingExcludeTopics ?? [];
-  const report = withoutExcludedFigures(briefing.report as DailyReport, topics);
-  return ok(c, { ...briefing, report });
+  const stored = { ...NO_LISTS, ...(briefing.report as DailyReport) };
+  return ok(c, { ...briefing, report: withoutExcludedFigures(stored, topics) });
+};
+
+/** Reports of earlier versions lack some of them. */
+const NO_LISTS = {
+  highlights: [],
+  competitorMoves: [],
+  reviewSignals: [],
+  keywordMovers: [],
+  localization: [],
+  abTestNotes: [],
+  prioritizedActions: [],
+  proposedExternalActions: [],
+  specialistReports: [],
+  forecasts: [],
 };
