@@ -3,6 +3,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import type { LocalConnection } from '#bridge/connections.ts';
 import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
 import { providerLabel, type SyncTarget } from '#common/providers.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import {
   Apple,
   AppStore,
@@ -47,7 +48,8 @@ export function ConnectionsPanel({
   onSync,
   onOpenFigures,
 }: ConnectionsPanelProps) {
-  const [selected, setSelected] = useState(firstOpen);
+  const [last, setLast] = useUnsaved<string | null>('connection', null);
+  const [selected, setSelected] = useState(firstOpen ?? last);
   const connections = useMemo(
     () => listedConnections(overview.connections),
     [overview.connections],
@@ -59,7 +61,10 @@ export function ConnectionsPanel({
         const isOpen = provider === selected;
         const section = sectionOfProvider(provider);
         const leadsElsewhere = section !== 'connections';
-        const toggle = () => setSelected(isOpen ? null : provider);
+        const toggle = () => {
+          setSelected(isOpen ? null : provider);
+          setLast(isOpen ? null : provider);
+        };
         const state = connectionState(connection, overview.syncRuns);
         const form = formOf(provider, {
           onSaved,

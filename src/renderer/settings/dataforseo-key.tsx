@@ -6,6 +6,7 @@ import { callApi } from '#renderer/data/api/call.ts';
 import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
@@ -28,7 +29,7 @@ type Change = 'save' | 'remove';
 /** The login with which the SEO engine on this machine asks DataForSEO. */
 export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void> }) {
   const queryClient = useQueryClient();
-  const [login, setLogin] = useState('');
+  const [login, setLogin] = useUnsaved('dataforseo login', '');
   const [password, setPassword] = useState('');
   const provider = useApiQuery(
     routes.getProvider,

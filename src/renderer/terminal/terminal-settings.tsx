@@ -1,5 +1,5 @@
 import { Play, SquareTerminal } from 'lucide-react';
-import { useState } from 'react';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
@@ -60,8 +60,8 @@ export function TerminalSettings() {
 
 function NewCommand() {
   const addCommand = useTerminalStore((state) => state.addCommand);
-  const [label, setLabel] = useState('');
-  const [command, setCommand] = useState('');
+  const [label, setLabel] = useUnsaved('command label', '');
+  const [command, setCommand] = useUnsaved('command', '');
   return (
     <form
       className="grid gap-4 sm:grid-cols-2"

@@ -5,6 +5,7 @@ import { type FormEvent, useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { useSubmittedSearch } from '#renderer/data/hosted-api/store-data.ts';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import {
   appTitle,
   normalizePlatform,
@@ -66,10 +67,10 @@ const IDENTITY = [
   { member: 'bundleId', column: 'bundle_id', label: 'Bundle ID' },
 ] as const;
 
+const NO_EDITS: Partial<Record<(typeof IDENTITY)[number]['member'], string>> = {};
+
 function IdentityPanel({ app, update }: ChangeProps) {
-  const [edits, setEdits] = useState<Partial<Record<(typeof IDENTITY)[number]['member'], string>>>(
-    {},
-  );
+  const [edits, setEdits] = useUnsaved(`app ${app.id}`, NO_EDITS);
   const save = useMutation({
     mutationFn: async () => {
       // What was emptied isn't sent: afterwards the field shows again what is stored.

@@ -7,6 +7,7 @@ import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { normalizePlatform, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
@@ -42,7 +43,7 @@ export function WhyPage() {
   const [appId, setAppId] = useChosenApp(apps);
   const [metric, setMetric] = useState('asc.revenue');
   const [days, setDays] = useState(FIRST_RANGE);
-  const [question, setQuestion] = useState('');
+  const [question, setQuestion] = useUnsaved('why question', '');
   const [openReportId, setOpenReportId] = useState<string | null>(null);
   const app = apps.find((one) => String(one.app_id) === appId);
   // Google Play tells of no churn.

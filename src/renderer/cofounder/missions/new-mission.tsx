@@ -1,8 +1,9 @@
 /** Has a mission proposed for one of the owner's apps; nothing runs before it is approved. */
 
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId } from 'react';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { normalizePlatform, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -14,7 +15,7 @@ export function NewMission() {
   const builds = useUserApps(userId).data ?? [];
   const apps = builds.filter((app) => app.is_live && normalizePlatform(app.platform) === 'apple');
   const [appId, setAppId] = useChosenApp(apps);
-  const [locales, setLocales] = useState('');
+  const [locales, setLocales] = useUnsaved('mission languages', '');
   const create = useCreateMission();
   const hintId = useId();
   if (appId === null) return null;

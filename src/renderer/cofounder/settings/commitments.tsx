@@ -1,8 +1,9 @@
 /** What the owner said they would do. */
 
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import type { Commitment } from '#common/api/ledger.ts';
 import { useSession } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { getUserAppLabel, type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -71,9 +72,9 @@ const Placeholders = () => (
 );
 
 function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
-  const [body, setBody] = useState('');
-  const [appId, setAppId] = useState<string | null>(null);
-  const [dueAt, setDueAt] = useState('');
+  const [body, setBody] = useUnsaved('commitment', '');
+  const [appId, setAppId] = useUnsaved<string | null>('commitment app', null);
+  const [dueAt, setDueAt] = useUnsaved('commitment deadline', '');
   const { mutate, isPending, error } = useCreateCommitment();
   const isValid = body.trim() !== '';
 

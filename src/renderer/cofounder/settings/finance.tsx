@@ -4,6 +4,7 @@ import { type FormEvent, type ReactNode, useState } from 'react';
 import type { MonthlyCost } from '#common/api/ledger.ts';
 import { sumsByCurrency } from '#common/figures.ts';
 import { useSession } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import {
   getUserAppLabel,
   type UserApp,
@@ -289,9 +290,9 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
 }
 
 function AddCost({ apps, currency }: Pick<CostsCardProps, 'apps' | 'currency'>) {
-  const [label, setLabel] = useState('');
-  const [amount, setAmount] = useState('');
-  const [appId, setAppId] = useState<string | null>(null);
+  const [label, setLabel] = useUnsaved('cost', '');
+  const [amount, setAmount] = useUnsaved('cost a month', '');
+  const [appId, setAppId] = useUnsaved<string | null>('cost app', null);
   const { mutate, isPending, error } = useCreateCost();
   const monthlyAmount = toNum(amount);
   const isValid = label.trim() !== '' && typeof monthlyAmount === 'number';

@@ -5,6 +5,7 @@ import type { ConnectionFormState } from '#bridge/connections.ts';
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ChooseFile, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
@@ -56,12 +57,14 @@ type CredentialFieldsProps = Omit<CredentialSettingsProps, 'provider'> & {
   saved: ConnectionFormState;
 };
 
+const NO_EDITS: Partial<Record<CredentialFieldName, string>> = {};
+
 type Outcome = { tone: FeedbackTone; text: string };
 
 function CredentialFields({ form, saved, onSaved, onConnected }: CredentialFieldsProps) {
   const [secret, setSecret] = useState('');
   /** What was typed since the form was last loaded. */
-  const [edits, setEdits] = useState<Partial<Record<CredentialFieldName, string>>>({});
+  const [edits, setEdits] = useUnsaved(`connection ${saved.provider}`, NO_EDITS);
   const save = async (): Promise<Outcome> => {
     const metadata = Object.fromEntries(
       form.fields.map(({ name }) => [name, (edits[name] ?? saved[name]).trim()]),

@@ -1,6 +1,5 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
-import { create } from 'zustand';
-import { onOwnerChange } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import {
   Button,
   Input,
@@ -17,10 +16,6 @@ import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { SavedMark, useSavedMark } from '../saved-mark.tsx';
 import { changesIn, type Edits, type FormField, toControl } from './profile-fields.ts';
-
-/** What was typed and not saved, by the profile: it is there again when its owner comes back. */
-const useEdits = create<Readonly<Record<string, Edits>>>()(() => ({}));
-onOwnerChange(() => useEdits.setState({}, true));
 
 const NO_EDITS: Edits = {};
 
@@ -45,7 +40,7 @@ export function ProfilePanel({
   profile,
   save,
 }: ProfilePanelProps) {
-  const edits = useEdits((all) => all[id] ?? NO_EDITS);
+  const [edits, setEdits] = useUnsaved(`profile ${id}`, NO_EDITS);
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const [isSaved, showSaved] = useSavedMark();
@@ -59,11 +54,11 @@ export function ProfilePanel({
     try {
       await save(changes);
       // What was typed meanwhile, and in other panels, waits for its own save.
-      useEdits.setState((all) => {
-        const unsaved = Object.entries(all[id] ?? {}).filter(
+      setEdits((now) => {
+        const unsaved = Object.entries(now).filter(
           ([name, text]) => !(name in changes) || edits[name] !== text,
         );
-        return { [id]: Object.fromEntries(unsaved) };
+        return Object.fromEntries(unsaved);
       });
       showSaved();
     } catch (error) {
@@ -81,9 +76,7 @@ export function ProfilePanel({
               <ProfileControl
                 field={field}
                 value={edits[field.name] ?? toControl(profile, field)}
-                onChange={(text) =>
-                  useEdits.setState((all) => ({ [id]: { ...all[id], [field.name]: text } }))
-                }
+                onChange={(text) => setEdits((now) => ({ ...now, [field.name]: text }))}
               />
             </div>
           ))}
