@@ -22,7 +22,7 @@ type TabDescriptor = {
 /** The room that the menu's button needs. */
 export const MORE_WIDTH = 120;
 
-/** How many tabs show; the first always does. */
+/** How many tabs show, each with the space before it; the first always does. */
 export function fittingTabs(widths: readonly number[], available: number): number {
   const total = sumOf(widths);
   if (total <= available) return widths.length;
@@ -59,7 +59,9 @@ export function OverflowTabsList({
     if (widths || !bar.current) return;
     const shown = [...bar.current.querySelectorAll('[role="tab"]')];
     if (shown.length !== tabs.length) return;
-    setMeasured({ signature, widths: shown.map((tab) => tab.getBoundingClientRect().width) });
+    const ends = [bar.current.getBoundingClientRect().left];
+    for (const tab of shown) ends.push(tab.getBoundingClientRect().right);
+    setMeasured({ signature, widths: ends.slice(1).map((end, at) => end - (ends[at] ?? 0)) });
   }, [widths, signature, tabs.length]);
 
   useLayoutEffect(() => {
