@@ -1,5 +1,14 @@
 import { Bookmark, ChevronDown, Plus, X } from 'lucide-react';
-import { type KeyboardEvent, lazy, type PointerEvent, Suspense, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  lazy,
+  type PointerEvent,
+  type RefObject,
+  Suspense,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
@@ -19,10 +28,13 @@ export function TerminalPanel() {
   const { open, height, tabs, activeId } = useTerminalStore();
   const [isResizing, setIsResizing] = useState(false);
   const [areCommandsShown, setAreCommandsShown] = useState(false);
+  const panel = useRef<HTMLElement>(null);
   useTerminalKey();
+  useReturnFocus(panel, open);
   const opacity = `opacity ${open ? 160 : 100}ms ease-out`;
   return (
     <section
+      ref={panel}
       aria-label="Terminal"
       inert={!open}
       className={cx(
@@ -54,6 +66,17 @@ export function TerminalPanel() {
       </div>
     </section>
   );
+}
+
+/** Who typed in the panel goes on where they were before it opened. */
+function useReturnFocus(panel: RefObject<HTMLElement | null>, open: boolean) {
+  useLayoutEffect(() => {
+    const before = document.activeElement;
+    if (!open || !(before instanceof HTMLElement)) return;
+    return () => {
+      if (panel.current?.contains(document.activeElement)) before.focus();
+    };
+  }, [panel, open]);
 }
 
 const KEY_STEP = 20;
