@@ -5,7 +5,7 @@ import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
 import type { DailyFigure, DayRow } from '#common/periods.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { axisTicks } from '#renderer/ui/axis-ticks.ts';
+import { axisTicks, axisWidth } from '#renderer/ui/axis-ticks.ts';
 import {
   BarMeterList,
   type BarMeterRow,
@@ -232,6 +232,8 @@ export type TrendMetric<Key extends ColouredMetric> = {
   /** Its unit, for what isn't a plain count. */
   format?: (value: number) => string;
   formatTick?: (value: number) => string;
+  /** At the pointer. */
+  formatExact?: (value: number) => string;
 };
 
 type TrendCardProps<Key extends ColouredMetric> = {
@@ -275,7 +277,7 @@ type TrendChartProps<Key extends ColouredMetric> = {
 };
 
 function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartProps<Key>) {
-  const { key, label, formatTick = formatCompact } = metric;
+  const { key, label, formatTick = formatCompact, formatExact } = metric;
   const colour = colourOf(key);
   const ticks = axisTicks(Math.max(...series.map((day) => day[key] ?? 0)));
   const points = series.map((day) => ({ day: formatDay(day.date), value: day[key] }));
@@ -294,14 +296,15 @@ function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartPr
           {...CHART_AXIS}
           tickSize={0}
           tickMargin={6}
-          // Some languages write thousands out.
-          width="auto"
+          width={axisWidth(ticks.map(formatTick))}
           fontSize={11}
           ticks={ticks}
           domain={[0, ticks.at(-1) ?? 0]}
           tickFormatter={formatTick}
         />
-        <ChartTooltip content={<ChartTooltipContent className="w-45" />} />
+        <ChartTooltip
+          content={<ChartTooltipContent className="w-45" formatValue={formatExact} />}
+        />
         <Area
           dataKey="value"
           type="monotone"

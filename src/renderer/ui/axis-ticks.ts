@@ -11,3 +11,10 @@ export function axisTicks(maximum: number): number[] {
   // Parts of one don't add up exactly.
   return Array.from({ length: count + 1 }, (_, place) => Number((place * step).toPrecision(12)));
 }
+
+const LETTER_WIDTH = 7;
+const MARGIN = 10;
+
+/** The room that an axis needs for what stands along it: some languages write thousands out. */
+export const axisWidth = (labels: readonly string[]): number =>
+  Math.max(...labels.map((label) => label.length)) * LETTER_WIDTH + MARGIN;

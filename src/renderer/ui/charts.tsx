@@ -91,6 +91,8 @@ type ChartTooltipContentProps = {
     index: number,
     row: Record<string, unknown> | undefined,
   ) => ReactNode;
+  /** Writes the numbers, such as those of money. */
+  formatValue?: (value: number) => string;
   color?: string;
   nameKey?: string;
   labelKey?: string;
@@ -129,7 +131,9 @@ export function ChartTooltipContent(props: ChartTooltipContentProps) {
                 </div>
                 {hasValue(item) && (
                   <span className="ml-auto pl-4 font-mono tabular-nums">
-                    {valueText(item.value)}
+                    {typeof item.value === 'number'
+                      ? (props.formatValue ?? formatNumber)(item.value)
+                      : String(item.value)}
                   </span>
                 )}
               </>
@@ -186,6 +190,3 @@ const textOf = (value: unknown): string | undefined =>
 const hasValue = (item: ChartTooltipItem) => item.value !== undefined && item.value !== null;
 
 const colourOf = (item: ChartTooltipItem) => textOf(item.payload?.fill) ?? item.color;
-
-const valueText = (value: unknown) =>
-  typeof value === 'number' ? formatNumber(value) : String(value);

@@ -1,13 +1,13 @@
 import { useMemo } from 'react';
 import { Card, CardHeader } from '#renderer/ui/card-primitives.tsx';
-import { formatShortUsd, formatUsdTick } from '#renderer/ui/formatters.ts';
+import { formatShortUsd, formatUsd, formatUsdTick } from '#renderer/ui/formatters.ts';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { TrendCard as DailyCard, type TrendMetric } from '../store-cards.tsx';
 import { type DashboardSeries, KPI_CHARTS, lastPositive, sumSeries } from './figures.ts';
 
 type TrendKey = 'revenue' | 'mrr' | 'actives';
 
-const DOLLARS = { format: formatShortUsd, formatTick: formatUsdTick };
+const DOLLARS = { format: formatShortUsd, formatTick: formatUsdTick, formatExact: formatUsd };
 
 const TREND_CONFIG: readonly TrendMetric<TrendKey>[] = [
   { key: 'revenue', label: 'Revenue', ...DOLLARS },
