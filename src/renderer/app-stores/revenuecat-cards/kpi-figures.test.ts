@@ -43,6 +43,6 @@ test('charts tell of the chosen range; where they have nothing, RevenueCat’s o
   });
   expect(tiles({}, [])).toMatchObject({
     revenue: '$0.00, Last 90 days',
-    distinct_users: '0, Last 90 days',
+    distinct_users: '—, Not known yet',
   });
 });

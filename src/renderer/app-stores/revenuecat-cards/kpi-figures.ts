@@ -20,7 +20,8 @@ export function seriesOf(data: Payload): DashboardSeries {
   };
 }
 
-type Figure = { value: number; hint: string };
+/** What nobody has told isn't none. */
+type Figure = { value: number | null; hint: string };
 
 /** RevenueCat sums some metrics up over a period of its own, such as "P28D", whatever is shown here. */
 function metricOf(data: Payload, ...ids: string[]): Figure | null {
@@ -48,7 +49,7 @@ export function overviewKpis(
 
   const revenue = summed(series.revenue, 'revenue');
   const customers = summed(series.customers_new, 'new_customers', 'customers_new');
-  const users = metricOf(data, 'active_users') ?? none;
+  const users = metricOf(data, 'active_users') ?? { value: null, hint: 'Not known yet' };
   const tile = (
     key: OverviewKpiItem['key'],
     label: string,
