@@ -184,7 +184,7 @@ export function Kpi({
         loading ? (
           <Skeleton className="my-1 h-5 w-20" />
         ) : (
-          <span title={hint ?? undefined} className="flex items-baseline gap-1.5">
+          <span title={hint ?? undefined} className="flex flex-wrap items-baseline gap-x-1.5">
             {value}
             {delta && <Delta value={delta.up ? delta.pct : -delta.pct} isBetterLow={isBetterLow} />}
           </span>

@@ -6,11 +6,14 @@ import {
   useSyncPendingKeys,
   useSyncRuns,
 } from '#renderer/data/sync-activity.ts';
-import { formatNumber } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber } from '#renderer/ui/formatters.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { OFFERED_DATASETS } from '../local-data/panels.ts';
 import type { DashboardView, Shell } from '../shell.ts';
+
+/** Millions in full would cut off the names beside them. */
+const rowsInWords = (rows: number) => (rows < 1_000_000 ? formatNumber : formatCompact)(rows);
 
 export function SidebarDatasets({ shell, view }: { shell: Shell; view: DashboardView }) {
   const syncRuns = useSyncRuns();
@@ -41,7 +44,7 @@ export function SidebarDatasets({ shell, view }: { shell: Shell; view: Dashboard
                 {dataset.label}
               </span>
               <span className="ml-auto shrink-0 text-caption text-faint tabular-nums">
-                {isBusy ? 'syncing' : rows > 0 ? formatNumber(rows) : 'Add'}
+                {isBusy ? 'syncing' : rows > 0 ? rowsInWords(rows) : 'Add'}
               </span>
             </button>
           </li>
