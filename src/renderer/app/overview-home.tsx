@@ -10,7 +10,7 @@ import {
 import { type DesktopOverview, SYNC_STOPPED, type SyncRun } from '#bridge/sync.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
-import { providerLabel } from '#common/providers.ts';
+import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { usePreferences } from '#renderer/cofounder/data/preferences.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
@@ -217,7 +217,15 @@ function RecentSync({ overview, onOpenSettings }: RecentSyncProps) {
     <DashboardTablePanel title="Recent sync">
       <DataTable
         columns={[
-          { title: 'Provider', cell: (run) => providerLabel(run.provider) },
+          {
+            title: 'Provider',
+            cell: (run) => (
+              <>
+                {providerLabel(run.provider)}{' '}
+                <span className="text-muted">{capabilityLabel(run.capability)}</span>
+              </>
+            ),
+          },
           { title: 'Status', cell: (run) => <RunStatus run={run} /> },
           { title: 'Rows', numeric: true, cell: (run) => formatNumber(run.rowsImported) },
           {
