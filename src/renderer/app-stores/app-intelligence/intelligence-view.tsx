@@ -13,6 +13,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { findable } from '#renderer/ui/findable.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
+import { FirstOf } from '#renderer/ui/layout/first-rows.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
@@ -180,16 +181,22 @@ function OwnApps({ apps, platform, onOpenApp }: ListProps & Pick<ExplorerProps, 
   return (
     <DashboardSection title="Your apps">
       <ul className="flex flex-wrap gap-2">
-        {findable(listed, ({ app }) => appTitle(app)).map(({ app, id }) => (
-          <li key={app.id}>
-            <Button variant="outline" onClick={() => onOpenApp(id)}>
-              {app.app_icon_url && (
-                <img src={app.app_icon_url} alt="" className="size-4 rounded-[4px]" />
-              )}
-              {appTitle(app)}
-            </Button>
-          </li>
-        ))}
+        <FirstOf
+          items={findable(listed, ({ app }) => appTitle(app))}
+          atOnce={20}
+          last={(more) => <li className="self-center">{more}</li>}
+        >
+          {({ app, id }) => (
+            <li key={app.id}>
+              <Button variant="outline" onClick={() => onOpenApp(id)}>
+                {app.app_icon_url && (
+                  <img src={app.app_icon_url} alt="" className="size-4 rounded-[4px]" />
+                )}
+                {appTitle(app)}
+              </Button>
+            </li>
+          )}
+        </FirstOf>
       </ul>
     </DashboardSection>
   );

@@ -109,7 +109,7 @@ export function drawLabels(
   for (const node of nodes.toSorted((a, b) => rank(b) - rank(a))) {
     if (node.x === undefined || node.y === undefined) continue;
     const label = labelOf(context, node, { scale, selected: node.id === selectedId });
-    if (rank(node) === 0 && !drawn.every((other) => areApart(label.box, other))) continue;
+    if (rank(node) < 2 && !drawn.every((other) => areApart(label.box, other))) continue;
     drawn.push(label.box);
     label.draw();
   }
