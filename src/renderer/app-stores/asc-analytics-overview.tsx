@@ -191,7 +191,8 @@ export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPa
     label: 'Channel',
     trailing: sources.length > 0 && (
       <>
-        <ShortFigure value={columnSum(sources, 'impressions')} /> impressions, all sources
+        <ShortFigure value={columnSum(sources, 'impressions')} /> impressions, with websites and
+        apps
       </>
     ),
     content: (

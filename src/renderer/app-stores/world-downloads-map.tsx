@@ -94,7 +94,7 @@ export const WorldDownloadsMap = memo(function WorldDownloadsMap({
           <h3 className="text-section">{summary?.title ?? title}</h3>
           <p className="text-label text-muted">
             {summary?.subtitle ??
-              `${formatNumber(total)} total installs${countries > 0 ? ` · ${countries} countries` : ''}`}
+              `${formatNumber(total)} total installs${countries > 0 ? ` · ${countries === 1 ? '1 country' : `${countries} countries`}` : ''}`}
           </p>
         </div>
         {summary && (

@@ -5,6 +5,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
+import { spanInWords } from '#common/day-span.ts';
 import type { DayWindow } from '#common/days.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
@@ -121,7 +122,7 @@ async function readAppleAds(
     const history = await readHistory(credentials, campaigns, chunkAdsSyncWindows(window), {
       onlyListed: Boolean(campaignLimit),
       pageRows: limit,
-      onWindow: ({ from, to }) => tellProgress(`Campaigns and keywords: ${from} to ${to}`),
+      onWindow: (days) => tellProgress(`Campaigns and keywords: ${spanInWords(days)}`),
     });
     return { campaigns, history };
   } catch (error) {

@@ -2,6 +2,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
+import { spanInWords } from '#common/day-span.ts';
 import { addDays, daysBetween, isoDaysAgo } from '#common/days.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
 import {
@@ -80,7 +81,7 @@ function messageOf(packages: number, rows: number, from: string, to: string): st
   if (packages === 0) return 'No Play Console apps are accessible to this service account.';
   const apps = counted(packages, 'app');
   if (rows > 0) return `Synced the vitals of ${apps}.`;
-  return `Google has no vitals of ${apps} from ${from} to ${to}: it publishes them only for days with enough users.`;
+  return `Google has no vitals of ${apps} for ${spanInWords({ from, to })}: it publishes them only for days with enough users.`;
 }
 
 export async function listPackageNames(credentials: GooglePlayServiceAccount): Promise<string[]> {

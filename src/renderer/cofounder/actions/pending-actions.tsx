@@ -15,10 +15,11 @@ const proposalOf = (
 ): ProposedAction => {
   const app = apps?.get(appId ?? '');
   const title = getActionTitle(payload);
+  const name = app && appTitle(app);
   return {
     id,
     type: payload.type,
-    title: app ? `${appTitle(app)}: ${title}` : title,
+    title: name && !title.startsWith(name) ? `${name}: ${title}` : title,
     text: proposedTextOf(payload),
     reason: reasonOf(payload),
   };

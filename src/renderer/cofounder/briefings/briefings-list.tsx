@@ -5,6 +5,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -40,7 +41,9 @@ export function ReportsPage() {
       <>
         {data && (
           <span className="text-label text-muted tabular-nums">
-            {total > 0 ? `${offset + 1}–${lastShown} of ${total}` : '0 total'}
+            {total > 0
+              ? `${formatNumber(offset + 1)}–${formatNumber(lastShown)} of ${formatNumber(total)}`
+              : '0 total'}
           </span>
         )}
         {app?.is_live === false && (

@@ -132,7 +132,8 @@ function whatFillsTheRest({ inputs, scope }: UnitEconomics): string[] {
 export function EconomicsStrip({ economics }: { economics: UnitEconomics }) {
   const { from, to, notes = [] } = economics;
   const period = from && to ? [formatPeriod(from, to)] : [];
-  const below = [...period, ...notes, ...whatFillsTheRest(economics)];
+  const sentences = [...notes, ...whatFillsTheRest(economics)].join(' ');
+  const below = [...period, sentences].filter(Boolean);
   return (
     <div className="grid gap-2">
       <FigureStrip tiles={economicsTiles(economics)} />

@@ -76,6 +76,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
 }
 
 function Outcome({ text }: { text: string }) {
+  // It waits there to be tried again.
   const isBlocked = text.startsWith('Blocked');
   return (
     <span
@@ -83,7 +84,7 @@ function Outcome({ text }: { text: string }) {
       className={cx('text-label wrap-anywhere', isBlocked ? 'text-destructive' : 'text-muted')}
     >
       <LinkedText text={text} />
-      {text.startsWith(OUTCOME_UNKNOWN) && (
+      {(isBlocked || text.startsWith(OUTCOME_UNKNOWN)) && (
         <>
           {' '}
           <CofounderLink

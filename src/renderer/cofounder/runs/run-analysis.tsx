@@ -91,7 +91,9 @@ export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisPr
 
 /** An app has one analysis in 24 hours. */
 const NextRun = ({ from }: { from: string }) => (
-  <span className="ml-auto text-label whitespace-nowrap">Next from {formatDate(from)}</span>
+  <span className="ml-auto text-label whitespace-nowrap">
+    Once a day: again from {formatDate(from)}
+  </span>
 );
 
 type AnalysisProgressProps = { analysis: Analysis; apps: ReadonlyMap<string, UserApp> };

@@ -149,7 +149,7 @@ const MineList = ({ mines, activeId, onSelect }: MineListProps) => (
           </span>
           <span className="text-caption text-faint">
             {mine.status === 'done'
-              ? `${mine.clusters.length} themes · ${mine.reviewCount} reviews`
+              ? `${counted(mine.clusters.length, 'theme')} · ${counted(mine.reviewCount, 'review')}`
               : formatCheckTime(mine.createdAt)}
           </span>
         </button>

@@ -63,6 +63,8 @@ export function usePreferencesDraft() {
     loadError: useLoadError(preferences),
     isLoading: isFetching,
     reload: () => void refetch(),
+    /** Nothing was ever saved, which also means that the co-founder hasn't started. */
+    isFirst: stored === null,
     isDirty: draft !== null && (!stored || !isSame(draft, preferencesApiToPatch(stored))),
     isSaving: update.isPending,
     isSaved,

@@ -160,7 +160,8 @@ function SettingsSkeleton() {
 }
 
 function SaveBar({ preferences }: { preferences: Preferences }) {
-  const { isDirty, isSaving, isSaved, saveError, save } = preferences;
+  const { isFirst, isDirty, isSaving, isSaved, saveError, save } = preferences;
+  const unsaved = isFirst ? 'Your co-founder starts once you save' : 'Not saved yet';
   return (
     <SettingsStickyFooter>
       <span className="min-w-0 text-label wrap-anywhere">
@@ -171,7 +172,7 @@ function SaveBar({ preferences }: { preferences: Preferences }) {
         ) : isSaved ? (
           <SavedMark />
         ) : (
-          <span className="text-muted">{isDirty ? 'Not saved yet' : 'Everything is saved'}</span>
+          <span className="text-muted">{isDirty ? unsaved : 'Everything is saved'}</span>
         )}
       </span>
       <Button disabled={!isDirty} isBusy={isSaving} onClick={save}>
