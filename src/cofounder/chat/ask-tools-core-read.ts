@@ -164,7 +164,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_recent_actions: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The actions that you proposed lately for the current app, with their status: what is pending, and whether something was done. "applied" means that the change was made.',
+        'The actions that you proposed lately for the current app, with their status: what is pending, and whether something was done. "applied" means that the change was made; a task for a coding agent was handed over then, and `run_status` tells how far it is.',
       inputSchema: z.object({
         status: z.enum([...ACTION_STATUSES, 'all']).default('all'),
         limit: z.number().min(1).max(20).default(10),
@@ -173,7 +173,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
         const actions = supabase
           .from('cofounder_actions')
           .select(
-            'id, action_type, status, payload, created_at, reviewed_at, applied_at, result_detail, last_error',
+            'id, action_type, status, payload, created_at, reviewed_at, applied_at, result_detail, last_error, run_status, run_output',
             { count: 'exact' },
           )
           .eq('owner_email', ownerEmail)

@@ -145,10 +145,17 @@ test('Cursor gets the task with the repository of the app, and is asked until it
   cursor.fail({ status: 503, times: 3 });
   expect(await poll()).toEqual([]);
   await poll();
-  expect(await writeDelegationSection(ownerEmail, '1')).toBe(
-    '\n\n## 🛠️ Engineering delegations\n- ✅ delivered: **Widget für überall 🌊** (lanternrow/tidewatch) — cursor',
-  );
+  await poll();
   expect(await poll()).toEqual([]);
+  // It ended between two briefings: the next one tells of it, and the one after that doesn't.
+  const told = () => writeDelegationSection(ownerEmail, '1', crypto.randomUUID());
+  expect(await told()).toMatch(
+    /^\n\n## 🛠️ Engineering delegations\n- ✅ delivered: \*\*Widget für überall 🌊\*\* \(lanternrow\/tidewatch\) — cursor, https:\S+\/pull\/\d+$/,
+  );
+  await client
+    .from('cofounder_reports')
+    .insert({ owner_email: ownerEmail, app_id: '1', report: {} });
+  expect(await told()).toBe('');
   const { run_status, run_output } = await rowOf(actionId);
   expect(run_status).toBe('completed');
   expect(run_output).toMatch(/pass\.\n\nPR: https:\/\/github\.com\/lanternrow\/tidewatch\/pull/);

@@ -25,6 +25,8 @@ type InterimActivity = {
   drafted: string[];
   approved: string[];
   rejected: string[];
+  /** Each with how far it is. */
+  delegated: string[];
   filedTickets: string[];
 };
 
@@ -81,7 +83,7 @@ export async function getInterimActivity(
   const actions = () =>
     supabase
       .from('cofounder_actions')
-      .select('action_type, payload, status, last_error, external_id')
+      .select('action_type, payload, status, last_error, external_id, run_status')
       .eq('owner_email', ownerEmail)
       .eq('app_id', appId)
       .overrideTypes<{ payload: ExternalAction }>();
@@ -100,8 +102,12 @@ export async function getInterimActivity(
       .order('applied_at', { ascending: false })
       .limit(10),
   ]);
+  // Handed over isn't done.
+  const isDelegated = (row: { payload: ExternalAction; status: string }) =>
+    row.payload.type === 'engineering_delegate' && row.status === 'applied';
   const titlesOf = (status: string, isDraft = false) =>
     decisions.data
+      .filter((row) => !isDelegated(row))
       .filter(({ external_id }) => isDraftReference(external_id) === isDraft)
       // One that was refused with an error was refused by the system.
       .filter((row) => row.status === status && !(status === 'rejected' && row.last_error))
@@ -111,6 +117,9 @@ export async function getInterimActivity(
     drafted: titlesOf('applied', true),
     approved: titlesOf('approved'),
     rejected: titlesOf('rejected'),
+    delegated: decisions.data
+      .filter(isDelegated)
+      .map(({ payload, run_status }) => `${getActionTitle(payload)} (${run_status ?? 'queued'})`),
     filedTickets: tickets.data.map(({ payload, action_type: type, external_id: id }) => {
       const label = actionTypeName(type);
       return `${getActionTitle(payload)} — ${id ? `${label} #${id}` : label}`;
@@ -139,7 +148,7 @@ These tickets exist. Refer to them by number; never ask the owner to draft, file
 
 function sinceLastBriefing(
   { createdAt, headline, requestedActions }: PreviousBriefing,
-  { applied, drafted, approved, rejected }: InterimActivity,
+  { applied, drafted, approved, rejected, delegated }: InterimActivity,
   now: Date,
 ): string {
   const days = Math.max(Math.floor((now.getTime() - Date.parse(createdAt)) / DAY_MS), 0);
@@ -147,6 +156,7 @@ function sinceLastBriefing(
     ['Applied / done', applied] as const,
     ['Approved, but only saved as drafts: the store has none of these', drafted] as const,
     ["Approved (Orvanta still has to apply these — not the owner's to-do)", approved] as const,
+    ['Handed to a coding agent, with what it says of it', delegated] as const,
     ['Rejected', rejected] as const,
   ].flatMap(([what, titles]) => (titles.length > 0 ? `  - ${what}: ${titles.join('; ')}` : []));
   return [

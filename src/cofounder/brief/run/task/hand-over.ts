@@ -54,7 +54,7 @@ export async function dealWithProposals(
   const delegations = await optional(
     'the tasks of coding agents',
     '',
-    writeDelegationSection(ownerEmail, appId),
+    writeDelegationSection(ownerEmail, appId, reportId),
   );
   const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
   const handled = {
