@@ -24,6 +24,8 @@ type InterimActivity = {
   applied: string[];
   drafted: string[];
   approved: string[];
+  /** Approved too: the owner reads why below the briefing's text. */
+  failed: string[];
   rejected: string[];
   /** Each with how far it is. */
   delegated: string[];
@@ -105,9 +107,11 @@ export async function getInterimActivity(
   // Handed over isn't done.
   const isDelegated = (row: { payload: ExternalAction; status: string }) =>
     row.payload.type === 'engineering_delegate' && row.status === 'applied';
+  const hasFailed = (row: { status: string; last_error: string | null }) =>
+    row.status === 'approved' && row.last_error !== null;
   const titlesOf = (status: string, isDraft = false) =>
     decisions.data
-      .filter((row) => !isDelegated(row))
+      .filter((row) => !isDelegated(row) && !hasFailed(row))
       .filter(({ external_id }) => isDraftReference(external_id) === isDraft)
       // One that was refused with an error was refused by the system.
       .filter((row) => row.status === status && !(status === 'rejected' && row.last_error))
@@ -116,6 +120,7 @@ export async function getInterimActivity(
     applied: titlesOf('applied'),
     drafted: titlesOf('applied', true),
     approved: titlesOf('approved'),
+    failed: decisions.data.filter(hasFailed).map(({ payload }) => getActionTitle(payload)),
     rejected: titlesOf('rejected'),
     delegated: decisions.data
       .filter(isDelegated)
@@ -148,7 +153,7 @@ These tickets exist. Refer to them by number; never ask the owner to draft, file
 
 function sinceLastBriefing(
   { createdAt, headline, requestedActions }: PreviousBriefing,
-  { applied, drafted, approved, rejected, delegated }: InterimActivity,
+  { applied, drafted, approved, failed, rejected, delegated }: InterimActivity,
   now: Date,
 ): string {
   const days = Math.max(Math.floor((now.getTime() - Date.parse(createdAt)) / DAY_MS), 0);
@@ -156,6 +161,7 @@ function sinceLastBriefing(
     ['Applied / done', applied] as const,
     ['Approved, but only saved as drafts: the store has none of these', drafted] as const,
     ["Approved (Orvanta still has to apply these — not the owner's to-do)", approved] as const,
+    ['Approved, but it failed: the owner reads why below your text', failed] as const,
     ['Handed to a coding agent, with what it says of it', delegated] as const,
     ['Rejected', rejected] as const,
   ].flatMap(([what, titles]) => (titles.length > 0 ? `  - ${what}: ${titles.join('; ')}` : []));

@@ -56,6 +56,7 @@ export async function dealWithProposals(
     '',
     writeDelegationSection(ownerEmail, appId, reportId),
   );
+  const undone = await optional('what failed before', [], loadUndone(ownerEmail, appId, reportId));
   const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
   const handled = {
     ...report,
@@ -64,6 +65,7 @@ export async function dealWithProposals(
     briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + delegations, [
       ...earlier.map(({ outcome }) => outcome),
       ...(acted?.outcomes ?? []),
+      ...undone,
     ]),
   };
   const progress = recordGoalProgress({ ownerEmail, appId, report });
@@ -123,6 +125,31 @@ const actionsOf = (reportId: string) =>
 async function listWaitingActions(reportId: string): Promise<PendingAction[]> {
   const { data } = await actionsOf(reportId).eq('status', 'proposed');
   return data.map(({ id, payload }) => ({ id, action: payload }));
+}
+
+const MAX_UNDONE = 5;
+
+/** The owner has approved these, and nobody tries again unless they do. */
+async function loadUndone(
+  ownerEmail: string,
+  appId: string,
+  reportId: string,
+): Promise<RunActionOutcome[]> {
+  const { data } = await supabase
+    .from('cofounder_actions')
+    .select('payload, last_error')
+    .match({ owner_email: ownerEmail, app_id: appId, status: 'approved' })
+    .not('last_error', 'is', null)
+    .or(`report_id.is.null,report_id.neq.${reportId}`)
+    .order('reviewed_at', { ascending: false })
+    .limit(MAX_UNDONE)
+    .overrideTypes<{ payload: ExternalAction }>();
+  return data.map(({ payload, last_error: error }) => ({
+    type: payload.type,
+    title: getActionTitle(payload),
+    status: 'failed',
+    detail: `${error?.replace(/\.?$/, '.')} You approved it: try it again under Actions.`,
+  }));
 }
 
 /** By a process that was cut off before it could tell of them. */

@@ -177,6 +177,23 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   await run();
   expect(models.conversations[0]?.question).toContain('- [Q1] Fix the alarm, waiting since ');
   expect((await client.from('cofounder_actions').select('id')).data).toHaveLength(1);
+
+  // Nobody tries again unless the owner does.
+  const failed = { status: 'approved', last_error: 'Linear: token expired' };
+  await client
+    .from('cofounder_actions')
+    .update({ ...failed, report_id: null, reviewed_at: new Date().toISOString() })
+    .eq('owner_email', ownerEmail);
+  await client.from('cofounder_runs').delete().eq('status', 'completed');
+  await run();
+  const [latest] = (await reports()).sort((one, other) =>
+    other.created_at.localeCompare(one.created_at),
+  );
+  expect(latest?.report).toMatchObject({
+    briefingMarkdown: expect.stringContaining(
+      '- ❌ Failed — Fix the alarm — Linear: token expired. You approved it: try it again under Actions.',
+    ),
+  });
 });
 
 test('the first briefing with a creator already proposes an episode', async () => {
