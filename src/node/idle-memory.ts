@@ -7,15 +7,17 @@ import { performance } from 'node:perf_hooks';
 import { getHeapStatistics, setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
-type Collect = (how: { type: 'major'; flavor: 'last-resort' }) => void;
+type Collect = (how: { type: 'major'; execution: 'async' }) => Promise<void>;
 
 const LOOK_MS = 1000;
 
 /** Busy for a smaller part of the time than this, a process only waits. */
 const QUIET = 0.1;
 
-/** Less isn't worth the pause, which somebody might just then notice. */
 const WORTH_BYTES = 16 * 1024 * 1024;
+
+/** Only the second one shrinks the part where new things begin. Each takes some ms, the most thorough one 50. */
+const ROUNDS = 2;
 
 export function giveIdleMemoryBack(): void {
   setFlagsFromString('--expose-gc');
@@ -24,14 +26,17 @@ export function giveIdleMemoryBack(): void {
   setFlagsFromString('--no-expose-gc');
   const heapSize = () => getHeapStatistics().total_heap_size;
   let needed = 0;
+  let roundsLeft = 0;
   let before = performance.eventLoopUtilization();
-  const look = () => {
+  const look = async () => {
     const now = performance.eventLoopUtilization();
     const { utilization } = performance.eventLoopUtilization(now, before);
     before = now;
-    if (utilization > QUIET || heapSize() < needed + WORTH_BYTES) return;
-    // Only this one also shrinks the heap.
-    collect({ type: 'major', flavor: 'last-resort' });
+    if (utilization > QUIET) return;
+    if (heapSize() >= needed + WORTH_BYTES) roundsLeft = ROUNDS;
+    if (roundsLeft === 0) return;
+    roundsLeft -= 1;
+    await collect({ type: 'major', execution: 'async' });
     needed = heapSize();
   };
   setInterval(look, LOOK_MS).unref();

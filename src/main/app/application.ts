@@ -20,6 +20,7 @@ import { type Quit, quitWith } from '#shell/quit.ts';
 import { becomeFirstInstance } from '#shell/single-instance.ts';
 import { addressWindows, browserWindows, type Windows } from '#shell/windows.ts';
 import type { EarlyBrowser } from './early-browser.ts';
+import { loadAhead } from './load-ahead.ts';
 import { createMainWindow, MAIN_PATH, type MainWindow } from './main-window.ts';
 import type { RunningServices } from './services.ts';
 
@@ -42,6 +43,9 @@ export type Shell = {
 
 /** Work that nobody watches must go on without a window. */
 const WINDOW_MS = 5000;
+
+/** The first pages and the co-founder are there by then. */
+const QUIET_AFTER_MS = 5000;
 
 type StartOptions = {
   /** Where the pages come from; the built ones unless said otherwise. */
@@ -134,6 +138,10 @@ export async function startApplication({
     if (!windows.areDrawn || !mainWindow.isOpen()) await quit();
   }
   if (!windows.areDrawn) console.log(addressLine(server));
+  pageLoaded.promise
+    .then(() => wait(QUIET_AFTER_MS))
+    .then(() => loadAhead(import.meta.resolve('./services.ts')))
+    .catch((error) => log.warn(`not all could be loaded ahead: ${errorMessage(error)}`));
   await windowDrawn;
 }
 

@@ -285,11 +285,12 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       { name: 'ending the terminals', run: async () => disposeAllTerminals() },
       { name: 'ending scans', run: async () => seoSchedule.stop() },
       { name: 'ending syncs', run: syncs.stop },
-      { name: 'ending reads', run: endHeavyReads },
       { name: 'ending the co-founder', run: cofounder.quit },
       { name: 'closing the connector', run: connector.stop },
       { name: 'ending the local service', run: async () => local?.stop() },
       studio.quitStep,
+      // After all others that have the store open: its logs are emptied by the last.
+      { name: 'ending reads', run: endHeavyReads },
       { name: 'closing the store', run: closeConnectorStore },
       { name: 'closing the database', run: database.close },
     ],

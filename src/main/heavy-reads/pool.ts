@@ -29,6 +29,14 @@ const readers = new Set<Reader>();
 const idle: Reader[] = [];
 const inPlace = atMost(PROCESSES);
 
+/** What a lost read says, and how long its process may take to put its files away. */
+type Ending = { brokenOff: string; limitMs: number };
+const END_OF_READS: Ending = {
+  brokenOff: 'The figures could not be read to their end.',
+  limitMs: 200,
+};
+const END_OF_WORK: Ending = { brokenOff: 'This broke off before its end.', limitMs: 3000 };
+
 /** One that nobody waits for any more may still end by itself, and leave its process to the next. */
 const GRACE_MS = 500;
 
@@ -66,7 +74,7 @@ export async function workElsewhere<Name extends LongWork>(
   args: ReadArguments<Name>,
 ): Promise<ReadResult<Name>> {
   if (!worker || !readers.has(worker.process)) {
-    worker = { process: startReader('This broke off before its end.'), underWay: 0 };
+    worker = { process: startReader(END_OF_WORK), underWay: 0 };
   }
   const current = worker;
   const { ask, lost, stop } = current.process;
@@ -84,7 +92,7 @@ export async function endHeavyReads(): Promise<void> {
   await Promise.all([...readers].map((reader) => reader.stop()));
 }
 
-function startReader(brokenOff = 'The figures could not be read to their end.'): Reader {
+function startReader({ brokenOff, limitMs } = END_OF_READS): Reader {
   const child: Child<QuestionMessage, AnswerMessage> = startChild({
     program: path.join(import.meta.dirname, 'program.ts'),
     folder: process.cwd(),
@@ -101,7 +109,7 @@ function startReader(brokenOff = 'The figures could not be read to their end.'):
     ask: questionsOver<ReaderQuestions>(child),
     stop: () => {
       readers.delete(reader);
-      return child.stop();
+      return child.stop(limitMs);
     },
     lost,
   };

@@ -10,6 +10,12 @@ enableCompileCache();
 const { answerQuestions } = await import('#node/process-questions.ts');
 const { loadRead } = await import('./reads.ts');
 
+// What was written moves from the log into the files.
+process.on('SIGTERM', async () => {
+  (await import('#main/databases/connector-store.ts')).closeConnectorStore();
+  process.exit();
+});
+
 answerQuestions<ReaderQuestions>(
   { send: sendToParent, onMessage: (listener) => listenToParent(listener) },
   {

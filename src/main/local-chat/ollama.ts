@@ -2,8 +2,11 @@
 
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import type { LocalLlmModel, LocalLlmStatus } from '#bridge/local-chat.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
@@ -86,7 +89,15 @@ export const withoutReasoning = (content: string): string =>
   content.replace(/<think>[\s\S]*?(<\/think>|$)/, '').trim();
 
 /** The server answers with the model's first word, which `fetch` waits for no longer than five minutes. */
-const PATIENT = { headersTimeout: 0, bodyTimeout: 0 };
+function post(address: string, body: object, signal: AbortSignal): Promise<IncomingMessage> {
+  const { request } = address.startsWith('https:') ? https : http;
+  const headers = { 'content-type': 'application/json' };
+  return new Promise((resolve, reject) => {
+    request(address, { method: 'POST', headers, signal }, resolve)
+      .on('error', reject)
+      .end(JSON.stringify(body));
+  });
+}
 
 /** Completes with the whole answer; the reasoning stands between its marks. */
 export async function callOllamaChatStream(
@@ -100,18 +111,12 @@ export async function callOllamaChatStream(
     answer += piece;
     onDelta(piece);
   };
-  const { request } = await import('undici');
   try {
-    const { statusCode, body } = await request(`${serviceAddress('ollama')}/api/chat`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ model, messages, stream: true, options: OLLAMA_GENERATION_OPTIONS }),
-      ...PATIENT,
-      signal,
-    });
-    if (statusCode !== 200) throw refusal(await body.text(), statusCode);
+    const asked = { model, messages, stream: true, options: OLLAMA_GENERATION_OPTIONS };
+    const reply = await post(`${serviceAddress('ollama')}/api/chat`, asked, signal);
+    if (reply.statusCode !== 200) throw refusal(await text(reply), reply.statusCode ?? null);
     let isThinking = false;
-    for await (const line of linesOf(body.setEncoding('utf8'))) {
+    for await (const line of linesOf(reply.setEncoding('utf8'))) {
       const { error, message } = parseRecord(line) ?? {};
       if (error) throw refusal(line, null);
       const { thinking, content } = fieldsOf(message);
