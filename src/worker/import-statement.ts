@@ -51,13 +51,14 @@ export async function planImport(
   const written = columns.filter(
     ({ name, notNull, hasDefault }) => isWritable(name) || (notNull && !hasDefault),
   );
-  const record = written.map((column) => {
+  // By their places: the names would take two thirds of the text.
+  const record = written.map((column, place) => {
     const given = ownerValues[column.name];
-    return `'${column.name}', ${given ? quoted(given) : jsonValue(column, sourceColumns)}`;
+    return `'${place}', ${given ? quoted(given) : jsonValue(column, sourceColumns)}`;
   });
   const followsDays = key.includes('metric_date');
   const names = written.map(({ name }) => name);
-  const sql = importSql(table, { key, columns: names, followsDays, isWhole });
+  const sql = importSql(table, { key, written, followsDays, isWhole });
   const owners = names.filter((name) => Object.hasOwn(ownerValues, name));
   const isOwned = owners.map((name, place) => `"${name}" = $${place + 1}`).join(' and ');
   const owned = owners.map((name) => ownerValues[name]);
@@ -95,13 +96,15 @@ function importSql(
   table: string,
   {
     key,
-    columns,
+    written,
     followsDays,
     isWhole,
-  }: { key: string[]; columns: string[]; followsDays: boolean; isWhole: boolean },
+  }: { key: string[]; written: ColumnInfo[]; followsDays: boolean; isWhole: boolean },
 ): string {
   const list = (names: readonly string[], prefix = '') =>
     names.map((name) => `${prefix}"${name}"`).join(', ');
+  const columns = written.map(({ name }) => name);
+  const types = written.map(({ typeName }, place) => `"${place}" ${typeName}`);
   const values = columns.filter((name) => !key.includes(name));
   const assignments = values.map((name) => `"${name}" = excluded."${name}"`).join(', ');
   const isOwner = columns
@@ -119,7 +122,8 @@ function importSql(
   return `
     with incoming as materialized (
       select distinct on (${list(key)}) ${list(columns)}
-      from json_populate_recordset(null::public."${table}", $4::json) with ordinality
+      from rows from (json_to_recordset($4::json) as (${types.join(', ')}))
+        with ordinality as given (${list(columns)}, ordinality)
       order by ${list(key)}, ordinality desc
     ), marked as (${MARK_SQL})${followsDays || isWhole ? removal : ''}
     insert into public."${table}" as old (${list(columns)})

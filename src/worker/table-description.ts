@@ -2,7 +2,14 @@
 
 import type { Statements } from '#server/database/connection.ts';
 
-export type ColumnInfo = { name: string; dataType: string; notNull: boolean; hasDefault: boolean };
+export type ColumnInfo = {
+  name: string;
+  dataType: string;
+  /** As statements call the type, also that of a list's elements. */
+  typeName: string;
+  notNull: boolean;
+  hasDefault: boolean;
+};
 
 export type TableDescription = {
   columns: ReadonlyMap<string, ColumnInfo>;
@@ -12,6 +19,7 @@ export type TableDescription = {
 
 const COLUMNS_SQL = `
   select column_name::text as "name", data_type::text as "dataType",
+         udt_name::text as "typeName",
          is_nullable = 'NO' as "notNull", column_default is not null as "hasDefault"
   from information_schema.columns
   where table_schema = 'public' and table_name = $1
