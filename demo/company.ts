@@ -21,6 +21,8 @@ type CompanyOptions = {
   reviewers?: number;
   /** How often it has begun its campaigns on Meta and TikTok anew. */
   adRounds?: number;
+  /** Written of each app, beside a few of the last days. */
+  posts?: number;
   /** The first app's last update crashes: downloads halve, subscribers leave and reviews are angry. */
   hasBadWeek?: boolean;
 };
@@ -67,6 +69,7 @@ export type Company = {
   countries: Country[];
   reviewers: number;
   adRounds: number;
+  posts: number;
   firstDay: string;
   /** Yesterday: today's reports don't exist yet. */
   lastDay: string;
@@ -75,7 +78,7 @@ export type Company = {
 
 export function createCompany(options: CompanyOptions = {}): Company {
   const { apps = 3, countries = 12, days = 730, reviewers = 1, adRounds = 1 } = options;
-  const { hasBadWeek = false } = options;
+  const { posts = 0, hasBadWeek = false } = options;
   const firstDay = isoDaysAgo(days);
   const lastDay = isoDaysAgo(1);
   return {
@@ -90,6 +93,7 @@ export function createCompany(options: CompanyOptions = {}): Company {
     countries: WORLD.slice(0, countries),
     reviewers,
     adRounds,
+    posts,
     firstDay,
     lastDay,
     days: daysBetween(firstDay, lastDay),

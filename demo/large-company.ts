@@ -12,7 +12,7 @@ import { embed } from './models/embeddings.ts';
 import { fillSyncedFigures, hasSyncedFigures } from './synced-figures.ts';
 
 export const createLargeCompany = (apps = 60): Company =>
-  createCompany({ apps, countries: 24, days: 1095, reviewers: 4, adRounds: 5 });
+  createCompany({ apps, countries: 24, days: 1095, reviewers: 4, adRounds: 5, posts: 30 });
 
 /** The instance must not run yet, and its owner have an account. */
 export async function fillLargeCompany(

@@ -6,7 +6,7 @@ import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts
 import type { SocialAccount, SocialMediaAsset } from '#common/social.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
-import type { Company } from './company.ts';
+import type { Company, CompanyApp } from './company.ts';
 
 type Planned = {
   text: string;
@@ -85,7 +85,7 @@ export function pictureFile(name: string, hue: number): File {
 
 export async function fillSocialPosts(
   hostedService: HostedService,
-  { ownerEmail }: Pick<Company, 'ownerEmail'>,
+  company: Pick<Company, 'ownerEmail' | 'apps' | 'posts'>,
   keys: SocialCredentials,
 ): Promise<void> {
   const { createAuthStorage } = await import('#main/account/auth-storage.ts');
@@ -121,16 +121,17 @@ export async function fillSocialPosts(
     global: { headers },
   });
   const noon = new Date().setHours(12, 0, 0, 0);
-  for (const { text, status, hours, platforms, pictures, error = null } of POSTS) {
+  const planned = [...POSTS, ...company.apps.flatMap((app) => postsOf(app, company.posts))];
+  const written = planned.map(({ text, status, hours, platforms, pictures, error = null }) => {
     const time = hours === null ? null : new Date(noon + hours * HOUR_MS).toISOString();
     const post = {
       id: crypto.randomUUID(),
-      owner_email: ownerEmail,
+      owner_email: company.ownerEmail,
       content: text,
       status,
       scheduled_for: time,
       media_ids: assets.slice(0, pictures).map(({ id }) => id),
-      created_at: new Date(noon - 3 * DAY_MS + (hours ?? 0) * 1000).toISOString(),
+      created_at: new Date(noon - 3 * DAY_MS + Math.min(hours ?? 0, 47) * HOUR_MS).toISOString(),
     };
     const destinations = platforms.map((platform) => ({
       post_id: post.id,
@@ -140,12 +141,34 @@ export async function fillSocialPosts(
       published_at: status === 'published' ? time : null,
       error,
     }));
-    for (const [table, rows] of [
-      ['social_media_posts', [post]],
-      ['social_media_platform_posts', destinations],
-    ] as const) {
-      const saved = await database.from(table).insert([...rows]);
+    return { post, destinations };
+  });
+  for (const [table, rows] of [
+    ['social_media_posts', written.map(({ post }) => post)],
+    ['social_media_platform_posts', written.flatMap(({ destinations }) => destinations)],
+  ] as const) {
+    for (let from = 0; from < rows.length; from += 500) {
+      const saved = await database
+        .from(table)
+        .insert<never>(rows.slice(from, from + 500) as never[]);
       if (saved.error) throw saved.error;
     }
   }
 }
+
+const SUBJECTS = ['is here', 'has a new widget', 'was made by two people', 'now works offline'];
+
+/** One every ten days, from two weeks ahead back into the past; a day has those of a tenth of the apps. */
+const postsOf = ({ name, index }: CompanyApp, count: number): Planned[] =>
+  Array.from({ length: count }, (_, place) => {
+    const hours = (14 - place * 10 - (index % 10)) * 24 + (index % 12);
+    const isFailed = hours < 0 && (index + place) % 40 === 0;
+    return {
+      text: `${name} ${SUBJECTS[place % SUBJECTS.length]}. What would you change about it?`,
+      status: hours > 0 ? 'pending' : isFailed ? 'failed' : 'published',
+      hours,
+      platforms: place % 2 === 0 ? ['twitter'] : ['twitter', 'linkedin'],
+      pictures: place % 4,
+      ...(isFailed && { error: 'LinkedIn did not answer in time. Try again later.' }),
+    };
+  });

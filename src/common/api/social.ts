@@ -20,9 +20,12 @@ type ById = { id: string };
 type PageOf = { page: number; limit: number };
 
 export const socialPostRoutes = {
-  /** The newest first; those of some days, all at once, where both ends are given. */
+  /**
+   * The newest first; those of some days, all at once, where both ends are given. `status` names one or, with
+   * commas, several; `search` is a part of the text.
+   */
   listPosts: coreRoute<
-    (PageOf & { status?: string }) | { from: string; to: string },
+    (PageOf & { status?: string; search?: string }) | { from: string; to: string },
     Page<SocialPost>
   >()('GET', '/social/posts'),
   getPost: coreRoute<ById, SocialPost>()('GET', '/social/posts/:id'),

@@ -36,7 +36,7 @@ const ANSWER_AFTER_MS = 4000;
 const PAST_MS = 5 * 60_000;
 
 export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRoutes> => ({
-  listPosts: async (c, { status, from, to, ...page }) => {
+  listPosts: async (c, { status, search, from, to, ...page }) => {
     if (from && to) {
       const posts = await shown(c, await postsBetween(c, String(from), String(to)));
       return okPage(c, {
@@ -52,7 +52,9 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
           .from('social_media_posts')
           .select(WITH_DESTINATIONS, { count: 'exact' })
           .eq('owner_email', ownerOf(c));
-        if (status) rows = rows.eq('status', String(status));
+        if (status) rows = rows.in('status', String(status).split(','));
+        const wanted = trimmedText(search);
+        if (wanted) rows = rows.ilike('content', `%${wanted.replace(/[\\%_]/g, '\\$&')}%`);
         return rows.order('created_at', { ascending: false }).order('id').range(first, last);
       },
       (rows) => shown(c, rows),

@@ -393,3 +393,18 @@ test('the library keeps files in folders, a page at a time, for their owner alon
     data: [{ id: file.id }],
   });
 });
+
+test.each([
+  { asked: 'search=50%25', found: ['50% off'] },
+  { asked: 'search=OFF', found: ['50% off', '500 off'] },
+  { asked: 'search=off&status=published,failed', found: [] },
+  { asked: 'status=published,draft', found: ['50% off', '500 off'] },
+])('posts are found by $asked', async ({ asked, found }) => {
+  const who = 'finder@lanternrow.example';
+  for (const [place, content] of ['50% off', '500 off'].entries()) {
+    const id = `00000000-0000-4000-8000-00000000000${place}`;
+    await call('POST', '/social/posts', { id, intent: 'draft', content }, who);
+  }
+  const { data }: Page<SocialPost> = await call('GET', `/social/posts?${asked}`, undefined, who);
+  expect(data.map(({ content }) => content).sort()).toEqual(found.sort());
+});

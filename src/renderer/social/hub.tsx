@@ -1,17 +1,19 @@
 /** The first page of the social area, with its tabs. */
 
 import { Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { SocialPost } from '#common/social.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { ErrorState } from '#renderer/ui/states.tsx';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
+import { EmptyState, ErrorState } from '#renderer/ui/states.tsx';
 import { AccountsTab, ConnectedAccountsStrip } from './accounts-tab.tsx';
 import { useSocialAccounts } from './api/accounts.ts';
-import { useSocialPosts, useSocialPostsCalendar } from './api/posts.ts';
+import { useSocialAgenda, useSocialPosts, useSocialPostsCalendar } from './api/posts.ts';
 import { SocialAutomationsTab } from './automations/automations-tab.tsx';
 import { SocialMediaLibraryTab } from './media-library-tab.tsx';
 import { useSocialMediaNav } from './navigation/context.tsx';
@@ -71,7 +73,7 @@ export function SocialMediaClient() {
           </TabsTrigger>
         ))}
       </TabsList>
-      <TabsContent value="posts" className={PANEL}>
+      <TabsContent value="posts" className={FULL_PANEL}>
         <PostsTab onCompose={compose} onSelectPost={setOpened} />
       </TabsContent>
       <TabsContent value="calendar" className={FULL_PANEL}>
@@ -93,25 +95,74 @@ export function SocialMediaClient() {
 
 type PostsProps = { onSelectPost: (post: SocialPost) => void };
 
+const STATUSES = [
+  { value: '', label: 'All' },
+  { value: 'pending,publishing', label: 'Scheduled' },
+  { value: 'published', label: 'Published' },
+  { value: 'draft', label: 'Drafts' },
+  { value: 'failed,partial_failure,unknown', label: 'Failed' },
+];
+
 function PostsTab({ onCompose, onSelectPost }: PostsProps & { onCompose: () => void }) {
   const { navigateHref } = useSocialMediaNav();
-  const [page, setPage] = useState(1);
-  const posts = useSocialPosts({ page, limit: PAGE_SIZE });
+  const [filter, setFilter] = useState({ page: 1, status: '', search: '' });
+  const { page, status, search } = filter;
+  const posts = useSocialPosts({
+    page,
+    limit: PAGE_SIZE,
+    status: status || undefined,
+    search: search || undefined,
+  });
+  const isFiltered = Boolean(status || search);
+  const isLong = isFiltered || (posts.data?.meta.total ?? 0) > PAGE_SIZE;
+  const searchPosts = useCallback(
+    (text: string) =>
+      setFilter((now) => (now.search === text ? now : { ...now, search: text, page: 1 })),
+    [],
+  );
   return (
-    <QueryView query={posts} failure="Couldn't load your posts">
-      {({ data, meta }) => (
-        <SocialPostsList
-          posts={data}
-          page={page}
-          total={meta.total}
-          pageSize={PAGE_SIZE}
-          onPageChange={setPage}
-          onSelectPost={onSelectPost}
-          onEditPost={({ id }) => navigateHref(socialComposeHref({ postId: id }))}
-          onCompose={onCompose}
-        />
+    <>
+      {isLong && (
+        <PageBar
+          actions={
+            <SearchInput
+              aria-label="Search posts"
+              placeholder="Search…"
+              onSearch={searchPosts}
+              className="h-7 w-44"
+            />
+          }
+        >
+          <SegmentedControl
+            aria-label="Status"
+            options={STATUSES}
+            value={status}
+            onValueChange={(next) => setFilter({ ...filter, status: next, page: 1 })}
+          />
+        </PageBar>
       )}
-    </QueryView>
+      <div className={PANEL}>
+        <QueryView
+          query={posts}
+          failure="Couldn't load your posts"
+          isEmpty={({ meta }) => isFiltered && meta.total === 0}
+          empty={<EmptyState tone="plain" title="No posts match" className="m-auto" />}
+        >
+          {({ data, meta }) => (
+            <SocialPostsList
+              posts={data}
+              page={page}
+              total={meta.total}
+              pageSize={PAGE_SIZE}
+              onPageChange={(next) => setFilter({ ...filter, page: next })}
+              onSelectPost={onSelectPost}
+              onEditPost={({ id }) => navigateHref(socialComposeHref({ postId: id }))}
+              onCompose={onCompose}
+            />
+          )}
+        </QueryView>
+      </div>
+    </>
   );
 }
 
@@ -119,6 +170,7 @@ function CalendarTab({ onSelectPost }: PostsProps) {
   const { navigateHref } = useSocialMediaNav();
   const [anchor, setAnchor] = useState(firstAnchor);
   const posts = useSocialPostsCalendar(anchor);
+  const agenda = useSocialAgenda();
   if (posts.isError && !posts.data) {
     return (
       <ErrorState
@@ -134,6 +186,7 @@ function CalendarTab({ onSelectPost }: PostsProps) {
   return (
     <SocialPostCalendar
       posts={posts.data ?? NO_POSTS}
+      agenda={agenda}
       isLoading={posts.isLoading}
       onSelectPost={onSelectPost}
       onComposeForDay={(day) => navigateHref(socialComposeHref({ day }))}

@@ -1,12 +1,14 @@
 /** The owner's posts. */
 
 import { keepPreviousData, useMutation, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
 import type { InputOf, Page, Route } from '#common/api/route.ts';
 import { socialPostRoutes as routes } from '#common/api/social.ts';
+import { addDays } from '#common/days.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
-import { monthDays } from '#renderer/app-stores/calendar-days.ts';
+import { dayKey, monthDays } from '#renderer/app-stores/calendar-days.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { normalizeMediaAsset } from './media.ts';
@@ -45,12 +47,18 @@ export function lookAgainIn(posts: readonly SocialPost[] = [], now = Date.now())
   return Math.min(Math.max(Math.min(...hours) - now, LOOK_AGAIN_MS), HOUR_MS);
 }
 
-type PostsOptions = { page?: number; limit: number; status?: string; enabled?: boolean };
+type PostsOptions = {
+  page?: number;
+  limit: number;
+  status?: string | undefined;
+  search?: string | undefined;
+  enabled?: boolean;
+};
 
 const pageOfPosts = (reply: Page<SocialPost>) => pageOf(reply, postOf);
 
-export const useSocialPosts = ({ page = 1, limit, status, enabled = true }: PostsOptions) =>
-  useApiQuery(routes.listPosts, enabled ? { page, limit, status } : null, {
+export const useSocialPosts = ({ page = 1, enabled = true, ...asked }: PostsOptions) =>
+  useApiQuery(routes.listPosts, enabled ? { page, ...asked } : null, {
     staleTime: MINUTE_MS / 2,
     placeholderData: keepPreviousData,
     select: pageOfPosts,
@@ -60,8 +68,28 @@ export const useSocialPosts = ({ page = 1, limit, status, enabled = true }: Post
 /** Of the whole weeks that cover the month; `day` is any of its days. */
 export function useSocialPostsCalendar(day: string) {
   const days = monthDays(day);
-  const from = new Date(`${days[0]}T00:00`).toISOString();
-  const to = new Date(`${days.at(-1)}T23:59:59.999`).toISOString();
+  return useSocialPostsBetween(days[0] ?? day, days.at(-1) ?? day);
+}
+
+const PLANNED_DAYS = 365;
+const DRAFTS = 100;
+
+/** What is still to come, and what nobody has planned yet, whatever month one looks at. */
+export function useSocialAgenda(): SocialPost[] {
+  const today = dayKey(new Date());
+  const planned = useSocialPostsBetween(today, addDays(today, PLANNED_DAYS));
+  const drafts = useSocialPosts({ status: 'draft', limit: DRAFTS });
+  return useMemo(() => {
+    const unplanned = drafts.data?.data.filter((post) => !post.scheduled_for) ?? [];
+    const ids = new Set(unplanned.map(({ id }) => id));
+    return [...(planned.data ?? []).filter(({ id }) => !ids.has(id)), ...unplanned];
+  }, [planned.data, drafts.data]);
+}
+
+/** Both days are local ones, and included. */
+function useSocialPostsBetween(first: string, last: string) {
+  const from = new Date(`${first}T00:00`).toISOString();
+  const to = new Date(`${last}T23:59:59.999`).toISOString();
   return useApiQuery(
     routes.listPosts,
     { from, to },

@@ -64,8 +64,12 @@ type AgendaGroupProps = {
   onSelect: (post: SocialPost) => void;
 };
 
+/** An agency plans hundreds. */
+const ROWS_AT_ONCE = 30;
+
 function AgendaGroup({ title, items, now, onSelect }: AgendaGroupProps) {
   const [isOpen, setIsOpen] = useState(true);
+  const [length, setLength] = useState(ROWS_AT_ONCE);
   return (
     <section className="py-1">
       <button
@@ -82,14 +86,26 @@ function AgendaGroup({ title, items, now, onSelect }: AgendaGroupProps) {
         <span className="ml-auto tabular-nums">{items.length}</span>
       </button>
       {isOpen &&
-        items.map((feature) => (
-          <AgendaRow
-            key={feature.id}
-            feature={feature}
-            now={now}
-            onSelect={() => onSelect(feature.post)}
-          />
-        ))}
+        items
+          .slice(0, length)
+          .map((feature) => (
+            <AgendaRow
+              key={feature.id}
+              feature={feature}
+              now={now}
+              onSelect={() => onSelect(feature.post)}
+            />
+          ))}
+      {isOpen && items.length > length && (
+        <Button
+          size="sm"
+          variant="ghost"
+          className="w-full"
+          onClick={() => setLength(length + ROWS_AT_ONCE)}
+        >
+          Show more
+        </Button>
+      )}
     </section>
   );
 }

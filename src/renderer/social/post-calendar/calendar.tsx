@@ -19,6 +19,8 @@ type CalendarView = 'week' | 'month';
 type SocialPostCalendarProps = {
   /** Of the range on show. */
   posts: readonly SocialPost[];
+  /** For the list of what is due, whatever the range. */
+  agenda: readonly SocialPost[];
   isLoading: boolean;
   onSelectPost: (post: SocialPost) => void;
   onComposeForDay: (day: string) => void;
@@ -35,6 +37,7 @@ export const firstAnchor = (): string => startOf('week', dayKey(new Date()));
 
 export function SocialPostCalendar({
   posts,
+  agenda,
   isLoading,
   onSelectPost,
   onComposeForDay,
@@ -58,6 +61,7 @@ export function SocialPostCalendar({
     show(view, view === 'week' ? addDays(cursor, 7 * step) : monthFrom(cursor, step));
 
   const features = useMemo(() => buildSocialCalendarFeatures(posts), [posts]);
+  const due = useMemo(() => buildSocialCalendarFeatures(agenda), [agenda]);
   const byDay = useMemo(() => socialFeaturesByDay(features), [features]);
   if (isLoading) return <LoadingState label="Loading calendar…" />;
   const grid = {
@@ -70,7 +74,7 @@ export function SocialPostCalendar({
   return (
     <div className="flex min-h-0 flex-1">
       <SocialCalendarAgenda
-        features={features}
+        features={due}
         now={now}
         onSelectPost={onSelectPost}
         onCompose={composeToday}
@@ -107,7 +111,7 @@ export function SocialPostCalendar({
         {view === 'week' ? (
           <WeekGrid {...grid} onScheduleAt={onComposeAt} />
         ) : (
-          <MonthGrid {...grid} cursor={cursor} />
+          <MonthGrid {...grid} cursor={cursor} onOpenWeek={(day) => show('week', day)} />
         )}
       </div>
     </div>

@@ -10,6 +10,8 @@ import { ComposeOnDay, DayNumber, type GridProps } from './week-grid.tsx';
 type MonthGridProps = GridProps & {
   /** Any day of the month. */
   cursor: string;
+  /** Where a day shows all of its posts. */
+  onOpenWeek: (day: string) => void;
 };
 
 export function MonthGrid({
@@ -19,6 +21,7 @@ export function MonthGrid({
   featuresOf,
   onSelectPost,
   onScheduleDay,
+  onOpenWeek,
 }: MonthGridProps) {
   const today = dayKey(now);
   return (
@@ -48,7 +51,11 @@ export function MonthGrid({
                 <DayNumber day={day} isToday={day === today} />
                 <ComposeOnDay day={day} onPress={() => onScheduleDay(day)} />
               </div>
-              <MonthDayEvents features={featuresOf(day)} onSelectPost={onSelectPost} />
+              <MonthDayEvents
+                features={featuresOf(day)}
+                onSelectPost={onSelectPost}
+                onMore={() => onOpenWeek(day)}
+              />
             </div>
           );
         })}
@@ -63,12 +70,13 @@ const reveal = (cell: HTMLElement | null) => cell?.scrollIntoView({ block: 'near
 type DayEventsProps = {
   features: readonly SocialCalendarFeature[];
   onSelectPost: (post: SocialPost) => void;
+  onMore: () => void;
 };
 
 /** Beside pictures there is less room for words. */
 const SHOWN_TEXTS = { alone: 4, besidePictures: 2 };
 
-function MonthDayEvents({ features, onSelectPost }: DayEventsProps) {
+function MonthDayEvents({ features, onSelectPost, onMore }: DayEventsProps) {
   const pictured = features.filter(({ post }) => getSocialPostCover(post));
   const texts = features.filter((feature) => !pictured.includes(feature));
   const shown = texts.slice(
@@ -78,7 +86,7 @@ function MonthDayEvents({ features, onSelectPost }: DayEventsProps) {
   const rest = texts.length - shown.length;
   return (
     <div className="grid gap-1">
-      {pictured.length > 0 && <PicturedStack features={pictured} onSelectPost={onSelectPost} />}
+      {pictured.length > 0 && <PicturedStack {...{ onSelectPost, onMore }} features={pictured} />}
       {shown.map((feature) => (
         <CalendarEventChip
           key={feature.id}
@@ -87,14 +95,22 @@ function MonthDayEvents({ features, onSelectPost }: DayEventsProps) {
           onClick={() => onSelectPost(feature.post)}
         />
       ))}
-      {rest > 0 && <span className="px-1 text-caption text-muted">+{rest} more</span>}
+      {rest > 0 && (
+        <button
+          type="button"
+          onClick={onMore}
+          className="px-1 text-left text-caption text-muted hover:text-foreground"
+        >
+          +{rest} more
+        </button>
+      )}
     </div>
   );
 }
 
 const STACK_POSE = ['', 'rotate-6 translate-x-2', '-rotate-6 -translate-x-2'];
 
-function PicturedStack({ features, onSelectPost }: DayEventsProps) {
+function PicturedStack({ features, onSelectPost, onMore }: DayEventsProps) {
   const shown = features.slice(0, STACK_POSE.length);
   const rest = features.length - shown.length;
   return (
@@ -111,9 +127,14 @@ function PicturedStack({ features, onSelectPost }: DayEventsProps) {
         </div>
       ))}
       {rest > 0 && (
-        <span className="absolute -right-2 -bottom-1 z-1 rounded-full bg-primary px-1.5 text-caption text-on-primary">
+        <button
+          type="button"
+          aria-label={`${rest} more`}
+          onClick={onMore}
+          className="absolute -right-2 -bottom-1 z-1 rounded-full bg-primary px-1.5 text-caption text-on-primary"
+        >
           +{rest}
-        </span>
+        </button>
       )}
     </div>
   );
