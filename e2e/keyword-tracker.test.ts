@@ -27,6 +27,24 @@ test('a tracked keyword shows the place that its app has in the store', async ()
   await main().getByRole('row', { name: 'tide chart' }).getByText(rank).waitFor();
   await main().getByRole('row', { name: 'plant care' }).getByText('Not in top 200').waitFor();
 
+  const isSearchOffered = running.instance.page.evaluate(async () => {
+    const field = '[aria-label="Find a keyword or app"]';
+    let isSeen = false;
+    const look = () => {
+      isSeen ||= document.querySelector(field) !== null;
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true });
+    const head = [...document.querySelectorAll('th button')].find(
+      ({ textContent }) => textContent === 'Keyword',
+    );
+    for (let click = 0; click < 2; click += 1) {
+      (head as HTMLElement).click();
+      await new Promise((resolve) => setTimeout(resolve, 500));
+    }
+    return isSeen;
+  });
+  expect(await isSearchOffered).toBe(false);
+
   await main().getByRole('cell', { name: 'tide chart' }).click();
   await main().getByText('Refresh again to build rank history').waitFor();
   await main().getByRole('row').filter({ hasText: tidewatch.name }).getByText('You').waitFor();

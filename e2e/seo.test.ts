@@ -1,3 +1,5 @@
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
@@ -31,6 +33,33 @@ test('a found idea is tracked, and a scan tells where the website stands for it'
   await row.getByText('just now').waitFor();
   await row.click();
   await main().getByRole('complementary', { name: keyword }).getByText('Who ranks').waitFor();
+});
+
+test('a keyword that 500 others have left behind opens from what has moved', async () => {
+  const { HOME = '' } = running.instance.environment;
+  const store = new DatabaseSync(path.join(HOME, '.orvanta', 'seo-growth.db'));
+  const lost = store.prepare('SELECT * FROM seo_keywords LIMIT 1').get() ?? {};
+  const names = Object.keys(lost);
+  const add = store.prepare(
+    `INSERT INTO seo_keywords (${names}) VALUES (${names.map((name) => `$${name}`)})`,
+  );
+  store.exec('BEGIN');
+  for (let number = 1; number <= 500; number += 1) {
+    const best = { latest_website_position: 1, previous_website_position: 1 };
+    add.run({ ...lost, ...best, id: `best-${number}`, keyword: `best ${number}` });
+  }
+  const change = (statement: string) => store.prepare(statement).run(String(lost.id));
+  change('UPDATE seo_keywords SET latest_website_position = NULL WHERE id = ?');
+  change('UPDATE seo_rank_checks SET website_position = 4 WHERE keyword_id = ?');
+  store.exec('COMMIT');
+  store.close();
+
+  await button('Local Data').click();
+  await button(/^SEO Growth/).click();
+  await main().getByRole('row').nth(1).click();
+  await button(new RegExp(`^${lost.keyword}.*#4`)).click();
+  await main().getByText('Position over time').waitFor();
+  await button('SEO').click();
 });
 
 test('an audit finds what is wrong with a website', async () => {

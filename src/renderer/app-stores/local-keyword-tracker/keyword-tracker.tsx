@@ -40,9 +40,9 @@ export function LocalKeywordTracker({
     isDescending: true,
   });
   const query = useKeywordRanks(search, sorting);
-  // Until all are back after a search: the field would go while somebody types in it.
-  const isSearched = Boolean(search || query.isPlaceholderData);
   const { data, refetch } = query;
+  // Until all are back after a search: the field would go while somebody types in it.
+  const isSearched = Boolean(search || data?.search);
   const [openId, setOpenId] = useState<string | null>(null);
   const close = useCallback(() => setOpenId(null), []);
   const refreshing = useRefreshOne();

@@ -20,8 +20,10 @@ export function useKeywordRanks(search: string, sort: NonNullable<KeywordRankPag
   const isUsual = sort.key === 'added' && sort.isDescending;
   return useInfiniteQuery({
     queryKey: [...KEY, { search, sort }],
-    queryFn: ({ pageParam: offset }) =>
-      desktop().getKeywordRankData({ search, offset, ...(!isUsual && { sort }) }),
+    queryFn: async ({ pageParam: offset }) => {
+      const asked = { search, offset, ...(!isUsual && { sort }) };
+      return { ...(await desktop().getKeywordRankData(asked)), search };
+    },
     placeholderData: keepPreviousData,
     initialPageParam: 0,
     getNextPageParam: ({ rowCount }, pages) => {

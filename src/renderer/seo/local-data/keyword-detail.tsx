@@ -4,6 +4,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import { capitalized } from '#common/capitalized.ts';
 import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
+import { isRefusal } from '#renderer/data/api/error.ts';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -14,7 +15,7 @@ import { Badge, EmptyState, LoadingState, Skeleton } from '#renderer/ui/states.t
 import { SerpResults } from '../keywords/serp-results.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { DATASET } from './project-detail.tsx';
-import { useLocalHistory, useLocalKeywords } from './queries.ts';
+import { useLocalHistory, useLocalKeyword } from './queries.ts';
 
 /** Brings the chart library along. */
 const RankHistoryChart = lazy(
@@ -30,9 +31,8 @@ type LocalKeywordDetailProps = {
 
 export function LocalKeywordDetail(props: LocalKeywordDetailProps) {
   const { project, keywordId, onBack, onBackToProjects } = props;
-  const query = useLocalKeywords(project.id);
-  const keyword = query.data?.keywords.find(({ id }) => id === keywordId);
-  const label = keyword?.keyword ?? 'Keyword';
+  const query = useLocalKeyword(keywordId);
+  const label = query.data?.keyword ?? 'Keyword';
   const setBreadcrumb = useSetBreadcrumb();
   useEffect(() => {
     setBreadcrumb([
@@ -42,15 +42,12 @@ export function LocalKeywordDetail(props: LocalKeywordDetailProps) {
     ]);
     return () => setBreadcrumb(null);
   }, [setBreadcrumb, project.name, label, onBack, onBackToProjects]);
+  if (isRefusal(query.error, 'NOT_FOUND')) {
+    return <EmptyState tone="plain" title="Keyword not found in local store." />;
+  }
   return (
     <QueryView query={query} loading={<LoadingState size="page" />} className="m-6">
-      {() =>
-        keyword ? (
-          <KeywordHistory project={project} keyword={keyword} />
-        ) : (
-          <EmptyState tone="plain" title="Keyword not found in local store." />
-        )
-      }
+      {(keyword) => <KeywordHistory project={project} keyword={keyword} />}
     </QueryView>
   );
 }

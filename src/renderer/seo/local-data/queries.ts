@@ -24,6 +24,9 @@ export const useLocalKeywords = (project: string) =>
     { staleTime: MINUTE_MS / 3 },
   );
 
+export const useLocalKeyword = (id: string) =>
+  useApiQuery(onThisMachine(keywords.getKeyword), { id }, { select: ({ keyword }) => keyword });
+
 export const useLocalVisibility = (id: string) =>
   useApiQuery(
     onThisMachine(projects.getVisibility),
