@@ -18,7 +18,7 @@ import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { SearchInput } from '#renderer/ui/search-input.tsx';
 import { exportAdsRowsCsv } from '../csv-export.ts';
 import { ADS_LEVELS, type AdsLevel, type AdsProvider, resultsTitle } from '../levels.ts';
-import { formatRate, formatRoas } from './cells.tsx';
+import { formatRate, formatRoas, profitInWords } from './cells.tsx';
 import { AdsDataTable, rowKey } from './data-table.tsx';
 import { AdsRowPane } from './row-pane.tsx';
 
@@ -171,6 +171,7 @@ function AdsFigures({ provider, totals, currency }: AdsFiguresProps) {
           <KpiTile
             label="ROAS"
             value={`${isPaying ? '▲ ' : ''}${formatRoas(roas)}`}
+            title={profitInWords(profit, currency)}
             tone={isPaying ? 'success' : profit === null ? 'default' : 'destructive'}
           />
         </>

@@ -6,7 +6,7 @@ import { AppMark } from '#renderer/data/app-mark.tsx';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
+import { formatCurrencyAmount, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import type { AdsLevel } from '../levels.ts';
 
@@ -32,12 +32,22 @@ export const Estimate = ({
   );
 
 /** Green only where ads pay after the stores' share; what nobody knows is no loss. */
-export function Roas({ row: { roas, profit } }: { row: AdsPerformanceRow }) {
+export function Roas({ row: { roas, profit, currency } }: { row: AdsPerformanceRow }) {
   const isLoss = profit !== null && profit < 0;
   const colour =
     profit === null || roas === null ? 'text-muted' : isLoss ? 'text-destructive' : 'text-success';
-  return <span className={colour}>{formatRoas(roas)}</span>;
+  return (
+    <span className={colour} title={profitInWords(profit, currency)}>
+      {formatRoas(roas)}
+    </span>
+  );
 }
+
+/** Why more can come back than was spent, and ads still lose. */
+export const profitInWords = (profit: number | null, currency: string | null | undefined) =>
+  profit === null
+    ? undefined
+    : `Profit after the stores’ share: ${formatCurrencyAmount(profit, currency || 'USD')}`;
 
 export function Country({ name }: { name: string }) {
   const code = name.trim().toUpperCase();

@@ -83,7 +83,7 @@ function User({ row }: { row: AnalyticsUser }) {
       <span className="min-w-0">
         <span className="block truncate text-body font-medium">{nameOf(row)}</span>
         <span className="text-muted">
-          {formatRelativeTime(row.lastSeenAt)}
+          seen {formatRelativeTime(row.lastSeenAt)}
           <span className="sm:hidden"> · {placeOf(row).primary}</span>
         </span>
       </span>
