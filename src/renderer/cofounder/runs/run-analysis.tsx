@@ -64,8 +64,8 @@ export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisPr
     return (
       <>
         {next && !look.pending && (
-          <span className="text-muted">
-            <NextRun from={next} />
+          <span className="text-label whitespace-nowrap text-muted">
+            Once a day: again from {formatDate(next)}
           </span>
         )}
         <RunAnalysisButton
@@ -89,10 +89,10 @@ export function RunAnalysis({ analysis, apps, openLink, variant }: RunAnalysisPr
   );
 }
 
-/** An app has one analysis in 24 hours. */
+/** An app has one analysis in 24 hours. The names of apps need the room beside it. */
 const NextRun = ({ from }: { from: string }) => (
-  <span className="ml-auto text-label whitespace-nowrap">
-    Once a day: again from {formatDate(from)}
+  <span className="ml-auto text-label whitespace-nowrap" title="An app has one analysis a day">
+    again {formatDate(from)}
   </span>
 );
 
