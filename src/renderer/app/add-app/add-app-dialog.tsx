@@ -22,6 +22,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { AppIconThumb, getErrorMessage } from '#renderer/ui/states.tsx';
+import { EMPTY_DRAFT } from './app-draft.ts';
 import { LiveAppStep } from './live-app-step.tsx';
 import { ManualAppStep } from './manual-app-step.tsx';
 import { OptionCard } from './option-card.tsx';
@@ -92,6 +93,7 @@ type StepsProps = Omit<AddAppDialogProps, 'onAppAdded'> & {
 function Steps({ userId, existingApps, addedApp, onAdded, ...next }: StepsProps) {
   const [isLive, setIsLive] = useState<boolean | null>(null);
   const [isChoosing, setIsChoosing] = useState(true);
+  const [draft, setDraft] = useState(EMPTY_DRAFT);
   const [error, setError] = useState<string | null>(null);
   const [addingId, setAddingId] = useState<string | null>(null);
   const { mutateAsync: addUserApp } = useAddUserApp(userId);
@@ -145,6 +147,8 @@ function Steps({ userId, existingApps, addedApp, onAdded, ...next }: StepsProps)
       )}
       {step === 1 && !isLive && (
         <ManualAppStep
+          draft={draft}
+          onChange={setDraft}
           isAdding={addingId !== null}
           onAdd={(app) => add(app, 'manual')}
           onError={setError}

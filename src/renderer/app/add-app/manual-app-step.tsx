@@ -1,5 +1,5 @@
 import { Check, Plus } from 'lucide-react';
-import { type ChangeEvent, type FormEvent, type ReactNode, useId, useState } from 'react';
+import { type ChangeEvent, type FormEvent, type ReactNode, useId } from 'react';
 import type { NewUserApp } from '#renderer/data/user-apps.ts';
 import {
   Button,
@@ -13,7 +13,7 @@ import {
   Textarea,
 } from '#renderer/ui/controls.tsx';
 import { AppIconThumb } from '#renderer/ui/states.tsx';
-import { type AppDraft, EMPTY_DRAFT, manualApp } from './app-draft.ts';
+import { type AppDraft, manualApp } from './app-draft.ts';
 
 const CATEGORY_OPTIONS = [
   'Games',
@@ -54,6 +54,8 @@ const LANGUAGE_OPTIONS = [
 ];
 
 type ManualAppStepProps = {
+  draft: AppDraft;
+  onChange: (change: (now: AppDraft) => AppDraft) => void;
   isAdding: boolean;
   onAdd: (app: NewUserApp) => void;
   onError: (message: string) => void;
@@ -61,9 +63,15 @@ type ManualAppStepProps = {
   back: ReactNode;
 };
 
-export function ManualAppStep({ isAdding, onAdd, onError, back }: ManualAppStepProps) {
-  const [draft, setDraft] = useState<AppDraft>(EMPTY_DRAFT);
-  const change = (part: Partial<AppDraft>) => setDraft((now) => ({ ...now, ...part }));
+export function ManualAppStep({
+  draft,
+  onChange,
+  isAdding,
+  onAdd,
+  onError,
+  back,
+}: ManualAppStepProps) {
+  const change = (part: Partial<AppDraft>) => onChange((now) => ({ ...now, ...part }));
   const text = (member: 'appName' | 'subtitle' | 'developerName' | 'bundleId') => ({
     value: draft[member],
     onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [member]: event.target.value }),
