@@ -273,7 +273,9 @@ function BuildRow({ build, onRemove }: { build: UserApp; onRemove: () => void })
             {platformLabel(platform)}
           </Badge>
         </span>
-        <span className="truncate text-label text-muted">{build.store_app_id || build.app_id}</span>
+        <span className="truncate text-label text-muted">
+          {build.is_live ? build.store_app_id || build.app_id : 'Not published yet'}
+        </span>
       </span>
       {address && (
         <Button asChild variant="ghost" size="sm">

@@ -149,7 +149,7 @@ export function CompetitorsTab({
             tone="plain"
             icon={Telescope}
             title="No competitors yet"
-            description="Search for an app, or track a similar one below: its releases and every change of its store page will stand here."
+            description={`Search for an app${ownStoreId && ', or track a similar one below'}: its releases and every change of its store page will stand here.`}
           />
         }
       >
@@ -164,14 +164,16 @@ export function CompetitorsTab({
           />
         )}
       </QueryView>
-      <QueryView
-        query={similar}
-        loading={<Skeleton className="h-80" />}
-        failure="The similar apps did not load"
-        dense
-      >
-        {(apps) => <SimilarAppsTable apps={apps} {...choice} />}
-      </QueryView>
+      {ownStoreId && (
+        <QueryView
+          query={similar}
+          loading={<Skeleton className="h-80" />}
+          failure="The similar apps did not load"
+          dense
+        >
+          {(apps) => <SimilarAppsTable apps={apps} {...choice} />}
+        </QueryView>
+      )}
       <ConfirmDialog
         isOpen={asked !== null}
         onClose={() => setAsked(null)}

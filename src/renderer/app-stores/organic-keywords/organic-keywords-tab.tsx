@@ -155,7 +155,10 @@ export function OrganicKeywordsTab({
                 />
               </>
             )}
-            {view === 'find' && (
+            {view === 'find' && !storeAppId && (
+              <NoKeywords isDiscovering={false} onDiscover={null} />
+            )}
+            {view === 'find' && storeAppId && (
               <QueryView
                 query={ideas}
                 loading={<Skeleton className="h-96" />}
@@ -228,7 +231,7 @@ function NoKeywords({ isDiscovering, onDiscover }: NoKeywordsProps) {
       description={
         onDiscover
           ? "The store's own search shows for which terms your app is found, and how hard they are."
-          : 'This build has no store id yet, so nobody can look for it.'
+          : 'They come with its page in the store, once it is published.'
       }
       action={
         !isDiscovering &&

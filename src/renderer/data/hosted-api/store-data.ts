@@ -78,10 +78,12 @@ export async function getAppLiveSnapshot(
 
 export const resolveTrendsCountry = normalizeStoreCountry;
 
-type StoreIds = Pick<UserApp, 'app_id' | 'store_app_id' | 'bundle_id'>;
+type StoreIds = Pick<UserApp, 'app_id' | 'store_app_id' | 'bundle_id'> & { is_live?: boolean };
 
 /** Under which id the keyword services know an app; empty when they can't. */
 export function resolveTrendsAppId(app: StoreIds, platform: StorePlatform): string {
+  // Until it is published an app has a number that no store knows.
+  if (app.is_live === false) return '';
   const storeId = app.store_app_id?.trim() ?? '';
   if (platform === 'apple' && app.app_id > 0) return String(app.app_id);
   const id = platform === 'google' ? storeId || (app.bundle_id?.trim() ?? '') : storeId;
