@@ -6,6 +6,8 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ActionStatus, getActionTitle } from '#common/action-types.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
+import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { writeDelegationSection } from '../../../actions/delegation/briefing-section.ts';
@@ -128,6 +130,8 @@ async function listWaitingActions(reportId: string): Promise<PendingAction[]> {
 }
 
 const MAX_UNDONE = 5;
+/** What they leave lying longer they have read of often enough. */
+const UNDONE_DAYS = 7;
 
 /** The owner has approved these, and nobody tries again unless they do. */
 async function loadUndone(
@@ -141,6 +145,7 @@ async function loadUndone(
     .match({ owner_email: ownerEmail, app_id: appId, status: 'approved' })
     .not('last_error', 'is', null)
     .or(`report_id.is.null,report_id.neq.${reportId}`)
+    .gte('reviewed_at', timeDaysAgo(UNDONE_DAYS))
     .order('reviewed_at', { ascending: false })
     .limit(MAX_UNDONE)
     .overrideTypes<{ payload: ExternalAction }>();
@@ -148,7 +153,9 @@ async function loadUndone(
     type: payload.type,
     title: getActionTitle(payload),
     status: 'failed',
-    detail: `${error?.replace(/\.?$/, '.')} You approved it: try it again under Actions.`,
+    detail: error?.startsWith(OUTCOME_UNKNOWN)
+      ? error
+      : `${error?.replace(/\.?$/, '.')} You approved it: try it again under Actions.`,
   }));
 }
 
