@@ -2,6 +2,7 @@
 
 import type { Commitment, CommitmentChanges, CommitmentStatus } from '#common/api/ledger.ts';
 import { unlessRefused } from '#common/database.ts';
+import { spanInWords } from '#common/day-span.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
@@ -36,6 +37,25 @@ export async function listOpenCommitmentsForContext(
   if (appId) open.or(ofAppOrGlobal(appId));
   const { data } = await open.order('due_at', { nullsFirst: false }).order('created_at');
   return data;
+}
+
+/**
+ * What a briefing reminds of: what is due by then, in the owner's own words. Empty without any. What is about no
+ * single app stands in the briefing of one.
+ */
+export async function writeDueCommitments(
+  ownerEmail: string,
+  appId: string,
+  { today, isFirstApp }: { today: string; isFirstApp: boolean },
+): Promise<string> {
+  const open = await listOpenCommitmentsForContext(ownerEmail, appId);
+  const due = open.flatMap(({ body, dueAt, appId: own }) => {
+    const day = dueAt?.slice(0, 10) ?? '';
+    if (!day || day > today || !(own || isFirstApp)) return [];
+    const when = day === today ? 'due today' : `due since ${spanInWords({ from: day, to: day })}`;
+    return `• ${body.replaceAll(/\s+/g, ' ')} (${when})`;
+  });
+  return due.length > 0 ? ['', '', '**📌 You said you would**', ...due].join('\n') : '';
 }
 
 export async function createCommitment(

@@ -9,6 +9,7 @@ import {
   listCommitments,
   listOpenCommitmentsForContext,
   updateCommitment,
+  writeDueCommitments,
 } from './commitments.ts';
 import {
   createCost,
@@ -184,6 +185,11 @@ test('what the owner promised is followed up until it is resolved', async () => 
   expect(test2.body).toHaveLength(500);
   const open = await listOpenCommitmentsForContext(ownerEmail, '1');
   expect(open.map(({ dueAt }) => dueAt)).toEqual(['2026-05-01', '2026-05-02', null]);
+  await promise('Pay the designer', null, '2026-04-30');
+  const remind = (isFirstApp: boolean) =>
+    writeDueCommitments(ownerEmail, '1', { today: '2026-05-01', isFirstApp });
+  expect(await remind(false)).toBe('\n\n**📌 You said you would**\n• Ship the widget (due today)');
+  expect(await remind(true)).toMatch(/\n• Pay the designer \(due since Apr 30\S*\)\n• Ship/);
   expect(await updateCommitment(test2.id, ownerEmail, { status: 'done' })).toMatchObject({
     resolvedAt: expect.any(String),
   });

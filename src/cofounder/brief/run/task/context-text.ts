@@ -347,7 +347,11 @@ async function describeCommitments({ app: { ownerEmail, appId } }: Known): Promi
   const lines = open.map(
     ({ body, dueAt }) => `- ${body}${dueAt ? `, due ${dueAt.slice(0, 10)}` : ''}`,
   );
-  return section('What the owner has promised', lines);
+  return section(
+    'What the owner has promised',
+    lines,
+    'They are reminded below your text on the day that it is due, so do not list it.',
+  );
 }
 
 async function describeContinuity({ app, memory: { lastBriefing } }: Known): Promise<string> {

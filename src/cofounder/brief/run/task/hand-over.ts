@@ -7,11 +7,14 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ActionStatus, getActionTitle } from '#common/action-types.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
+import { localDay } from '#common/time-zones.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { writeDelegationSection } from '../../../actions/delegation/briefing-section.ts';
+import { loadBriefedApps } from '../../../automation/briefed-apps.ts';
 import { listUnsurfacedPatches } from '../../../knowledge/patches.ts';
+import { writeDueCommitments } from '../../../ledger/commitments.ts';
 import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
 import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
 import { publishToDiary } from '../../../messaging/public-diary.ts';
@@ -58,13 +61,14 @@ export async function dealWithProposals(
     '',
     writeDelegationSection(ownerEmail, appId, reportId),
   );
+  const promises = await optional('what the owner promised', '', remindOfPromises(context));
   const undone = await optional('what failed before', [], loadUndone(ownerEmail, appId, reportId));
   const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
   const handled = {
     ...report,
     ...(acted && { proposedExternalActions: actions }),
     prioritizedActions: withoutCoveredTodos(report.prioritizedActions, actions),
-    briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + delegations, [
+    briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + promises + delegations, [
       ...earlier.map(({ outcome }) => outcome),
       ...(acted?.outcomes ?? []),
       ...undone,
@@ -127,6 +131,14 @@ const actionsOf = (reportId: string) =>
 async function listWaitingActions(reportId: string): Promise<PendingAction[]> {
   const { data } = await actionsOf(reportId).eq('status', 'proposed');
   return data.map(({ id, payload }) => ({ id, action: payload }));
+}
+
+async function remindOfPromises({ ownerEmail, appId, prefs }: ActorContext): Promise<string> {
+  const [first] = await loadBriefedApps(ownerEmail);
+  return writeDueCommitments(ownerEmail, appId, {
+    today: localDay(new Date(), prefs.timezone),
+    isFirstApp: first === undefined || first === appId,
+  });
 }
 
 const MAX_UNDONE = 5;
