@@ -4,6 +4,7 @@ import type { Commitment, CommitmentChanges, CommitmentStatus } from '#common/ap
 import { unlessRefused } from '#common/database.ts';
 import { spanInWords } from '#common/day-span.ts';
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 
@@ -39,9 +40,12 @@ export async function listOpenCommitmentsForContext(
   return data;
 }
 
+/** So often a briefing asks after what has no day of its own. */
+const CHECK_IN_DAYS = 7;
+
 /**
- * What a briefing reminds of: what is due by then, in the owner's own words. Empty without any. What is about no
- * single app stands in the briefing of one.
+ * What a briefing reminds of, in the owner's own words: what is due by then, and each week what has no day.
+ * Empty without any. What is about no single app stands in the briefing of one.
  */
 export async function writeDueCommitments(
   ownerEmail: string,
@@ -49,10 +53,18 @@ export async function writeDueCommitments(
   { today, isFirstApp }: { today: string; isFirstApp: boolean },
 ): Promise<string> {
   const open = await listOpenCommitmentsForContext(ownerEmail, appId);
-  const due = open.flatMap(({ body, dueAt, appId: own }) => {
-    const day = dueAt?.slice(0, 10) ?? '';
-    if (!day || day > today || !(own || isFirstApp)) return [];
-    const when = day === today ? 'due today' : `due since ${spanInWords({ from: day, to: day })}`;
+  const inWords = (day: string) => spanInWords({ from: day, to: day });
+  const whenOf = ({ dueAt, createdAt }: Commitment): string | null => {
+    const day = dueAt?.slice(0, 10);
+    if (day) return day > today ? null : day === today ? 'due today' : `due since ${inWords(day)}`;
+    const noted = createdAt.slice(0, 10);
+    const age = (Date.parse(today) - Date.parse(noted)) / DAY_MS;
+    return age > 0 && age % CHECK_IN_DAYS === 0 ? `on your list since ${inWords(noted)}` : null;
+  };
+  const due = open.flatMap((commitment) => {
+    const { body, appId: own } = commitment;
+    const when = own || isFirstApp ? whenOf(commitment) : null;
+    if (!when) return [];
     return `• ${body.replaceAll(/\s+/g, ' ')} (${when})`;
   });
   return due.length > 0 ? ['', '', '**📌 You said you would**', ...due].join('\n') : '';

@@ -189,6 +189,10 @@ test('what the owner promised is followed up until it is resolved', async () => 
   const remind = (isFirstApp: boolean) =>
     writeDueCommitments(ownerEmail, '1', { today: '2026-05-01', isFirstApp });
   expect(await remind(false)).toBe('\n\n**📌 You said you would**\n• Ship the widget (due today)');
+  const inAWeek = { today: isoDaysAgo(-7), isFirstApp: true };
+  expect(await writeDueCommitments(ownerEmail, '1', inAWeek)).toMatch(
+    /• Answer reviews \(on your list since /,
+  );
   expect(await remind(true)).toMatch(/\n• Pay the designer \(due since Apr 30\S*\)\n• Ship/);
   expect(await updateCommitment(test2.id, ownerEmail, { status: 'done' })).toMatchObject({
     resolvedAt: expect.any(String),

@@ -350,7 +350,7 @@ async function describeCommitments({ app: { ownerEmail, appId } }: Known): Promi
   return section(
     'What the owner has promised',
     lines,
-    'They are reminded below your text on the day that it is due, so do not list it.',
+    'What is due, and each week what has no day, is told below your text: do not list it.',
   );
 }
 
