@@ -72,6 +72,7 @@ function allGroups(ctx: AskToolContext): AskToolGroup[] {
   return [
     { id: 'my_apps', tools: { ...buildMyAppsReadTools(ctx), ...buildMyAppsWriteTools(ctx) } },
     { id: 'core', tools: { ...buildReadTools(ctx), ...buildWriteTools(ctx) } },
+    { id: 'proposals', tools: buildProposalTools(ctx) },
     // The company's money, and what its owner promised, is no matter of a member of some apps.
     { id: 'commitments', tools: ctx.appIds ? {} : buildCommitmentTools(ctx) },
     // The whole team would hear what a member of some apps made it remember.
@@ -180,7 +181,6 @@ function allGroups(ctx: AskToolContext): AskToolGroup[] {
         ...(!ctx.appIds && buildDocumentWriteTools(ctx)),
       },
     },
-    { id: 'proposals', tools: buildProposalTools(ctx) },
     {
       id: 'routines',
       topic: ROUTINE_TOPIC,

@@ -98,6 +98,13 @@ test.each([
 const everything =
   'our ads on Android, revenue, competitors, screenshots, bugs in Linear and the web';
 
+test('a change can be queued however much a question is about', () => {
+  const prefs = mapPreferences({ agent_mode: 'write', enabled_integrations: INTEGRATIONS });
+  const sources = { isOnGooglePlay: true, hasAnalytics: true, hasAiVisibility: true };
+  const ctx = { ownerEmail: 'a@b.c', appId: '1', country: 'us', prefs, ...sources };
+  expect(buildAskTools(ctx, `${everything}, and AI visibility`)).toHaveProperty('propose_action');
+});
+
 test.each<[string, string[]]>([
   ['How did ad spend do against revenue?', ['meta_ads_set_budget', 'revenuecat_chart']],
   [`Tell me about ${everything}`, ['linear_get_issue', 'compare_competitor_screenshots']],
