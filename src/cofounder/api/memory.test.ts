@@ -185,7 +185,7 @@ test.each([
   [{ facts: [{ ...row, value: 'x'.repeat(4001) }] }, 'facts[0].value too long'],
   [{ facts: [{ ...row, kind: 'hunch' }] }, 'facts[0].kind invalid: hunch'],
   [{ episodes: [{ summary: 'x' }], targetAppId: '1' }, 'episodes[0].app_id is required'],
-  [{ facts: Array(5001).fill(row) }, 'payload too large (>5000 rows)'],
+  [{ facts: Array(100_001).fill(row) }, 'payload too large (>100000 rows)'],
 ])('an import is refused: %#', async (body, message) => {
   expect(await call('POST', '/import', body)).toMatchObject({ status: 400, message });
 });

@@ -6,7 +6,8 @@ import { errorHandler } from '#server/api/errors.ts';
 import { authenticateLocalRequest } from '#server/auth/local.ts';
 import { error, jsonBody, type ServerEnv } from '#server/http.ts';
 
-const MAX_BODY_BYTES = 8 * 1024 * 1024;
+/** A whole memory comes back in one request. */
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 /** Nobody but the owner calls here: without a local identity every request is refused. */
 const ownerOnly: MiddlewareHandler<ServerEnv> = async (c, next) => {

@@ -29,7 +29,8 @@ type ImportedEpisode = {
 
 export type ImportedRows = { facts: ImportedFact[]; episodes: ImportedEpisode[] };
 
-const MAX_IMPORT_ROWS = 5000;
+/** An agency remembers some 20,000 things after years. */
+const MAX_IMPORT_ROWS = 100_000;
 const MAX_KEY_CHARS = 128;
 const MAX_TEXT_CHARS = 4000;
 
