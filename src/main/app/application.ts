@@ -44,8 +44,8 @@ export type Shell = {
 /** Work that nobody watches must go on without a window. */
 const WINDOW_MS = 5000;
 
-/** The first pages and the co-founder are there by then. */
-const QUIET_AFTER_MS = 5000;
+/** The first picture has its figures by then. */
+const QUIET_AFTER_MS = 1000;
 
 type StartOptions = {
   /** Where the pages come from; the built ones unless said otherwise. */

@@ -46,6 +46,9 @@ CREATE TABLE IF NOT EXISTS google_play_daily_metrics (
   source_object TEXT,
   PRIMARY KEY (package_name, metric_date)
 ) WITHOUT ROWID;
+-- From which day to which the sales of all apps reach.
+CREATE INDEX IF NOT EXISTS google_play_days_of_sales ON google_play_daily_metrics (metric_date)
+  WHERE estimated_revenue IS NOT NULL;
 
 CREATE TABLE IF NOT EXISTS google_play_country_metrics (
   package_name TEXT NOT NULL,
