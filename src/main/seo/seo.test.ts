@@ -29,7 +29,7 @@ const { createSeoEngine } = await import('./engine.ts');
 const { seoDb } = await import('./database.ts');
 const { listActiveKeywords } = await import('./store/keywords.ts');
 const { recordKnownPosition } = await import('./store/rank-checks.ts');
-const { runSeoGrowthSync } = await import('./growth-sync.ts');
+const { runSeoGrowthSync, stopSeoGrowthSync } = await import('./growth-sync.ts');
 const { scanDueProjects } = await import('./due-scans.ts');
 
 const owner = 'maya@lanternrow.example';
@@ -486,6 +486,20 @@ test('a sync scans what can be scanned, and says what is missing', async () => {
   });
   await get('DELETE', '/settings/provider');
   expect(await messageOf()).toContain('Add your DataForSEO login');
+});
+
+test('a sync that its owner stops searches nothing more', async () => {
+  const { id: projectId } = await newProject();
+  const keywords = Array.from({ length: 30 }, (_, place) => `harbour lights ${place}`);
+  await get('POST', '/keywords', { projectId, keywords });
+  provider.fail({ on: 'serp', delayMs: 50, times: keywords.length });
+  const searched = () =>
+    provider.tasks.filter(({ keyword }) => keywords.includes(String(keyword))).length;
+  const sync = runSeoGrowthSync(owner);
+  await expect.poll(searched, { interval: 1 }).toBeGreaterThan(0);
+  stopSeoGrowthSync();
+  expect(await sync).toMatchObject({ message: 'Sync was stopped before it finished.' });
+  expect(searched()).toBeLessThan(keywords.length);
 });
 
 test('only a project once scanned by hand is scanned by itself, when its time has come', async () => {
