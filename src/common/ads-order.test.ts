@@ -20,8 +20,9 @@ test.each<[AdsOrderKey, boolean, string]>([
   expect(names.join(' ')).toBe(expected);
 });
 
-test('a page holds the next rows of those that the search leaves, and tells how many these are', () => {
+test('a page holds the next rows of those that the search leaves, and tells their number and sums', () => {
   const payload = { rows, currency: 'USD' } as AdsIntelligencePayload;
-  const { rows: shown, rowCount } = adsPage(payload, { search: ' N', offset: 1, limit: 1 });
-  expect([shown.map(({ name }) => name), rowCount]).toEqual([['yen'], 2]);
+  const { rows: shown, ...page } = adsPage(payload, { search: ' N', offset: 1, limit: 1 });
+  expect(shown.map(({ name }) => name)).toEqual(['yen']);
+  expect(page).toMatchObject({ rowCount: 2, totals: { spend: 90 } });
 });

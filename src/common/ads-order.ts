@@ -1,6 +1,12 @@
 /** In which order rows of ad figures stand: by what they cost, or by what they brought. */
 
-import { type AdsIntelligencePayload, type AdsPerformanceRow, isNamed } from './ads-payloads.ts';
+import {
+  type AdsIntelligencePayload,
+  type AdsPerformanceRow,
+  type AdsTotals,
+  isNamed,
+  totalsForAdsRows,
+} from './ads-payloads.ts';
 
 export type AdsOrderKey =
   'spend' | 'taps' | 'impressions' | 'installs' | 'avgCpa' | 'avgCpt' | 'ttr' | 'revenue' | 'roas';
@@ -40,7 +46,7 @@ export type AdsRowsQuery = {
   limit?: number;
 };
 
-/** Totals are those of all rows. */
+/** Totals are those of all rows that the search leaves. */
 export type AdsPage<Payload extends AdsIntelligencePayload = AdsIntelligencePayload> = Payload & {
   /** How many the search leaves, of which `rows` are a part. */
   rowCount: number;
@@ -52,7 +58,15 @@ const PAGE_ROWS = 60;
 export function adsPage<Payload extends AdsIntelligencePayload>(
   payload: Payload,
   { search = '', order = COSTLIEST_FIRST, offset = 0, limit = PAGE_ROWS }: AdsRowsQuery,
+  totalsOf: (rows: readonly AdsPerformanceRow[]) => AdsTotals = totalsForAdsRows,
 ): AdsPage<Payload> {
-  const found = inAdsOrder(payload.rows.filter(isNamed(search)), order, payload.currency);
-  return { ...payload, rows: found.slice(offset, offset + limit), rowCount: found.length };
+  const { currency } = payload;
+  const found = inAdsOrder(payload.rows.filter(isNamed(search)), order, currency);
+  return {
+    ...payload,
+    // Amounts in other currencies have no place in a sum.
+    ...(search && { totals: totalsOf(found.filter((row) => row.currency === currency)) }),
+    rows: found.slice(offset, offset + limit),
+    rowCount: found.length,
+  };
 }

@@ -535,7 +535,7 @@ function mergeAdsRows(existing: AdsPerformanceRow, next: AdsPerformanceRow): Ads
   });
 }
 
-function totalsForAdsRows(rows: readonly AdsPerformanceRow[]): AdsTotals {
+export function totalsForAdsRows(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const counts = countsOf(rows);
   const revenue = sumOfKnown(rows.map((row) => row.revenue));
   return { ...counts, revenue, ...returnsOf(revenue, counts.spend), ...ratesOf(counts) };

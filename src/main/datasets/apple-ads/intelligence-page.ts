@@ -7,7 +7,7 @@ import type {
 } from '#bridge/revenue.ts';
 import { adsPage } from '#common/ads-order.ts';
 import { stateOfStoreFile } from '#main/databases/connector-store.ts';
-import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
+import { getKeywordIntelligencePayload, totalsForKeywords } from './keyword-intelligence.ts';
 
 /** Whoever turns pages or types a name asks for the same payload again and again. */
 let last: { key: string; payload: KeywordIntelligencePayload } | null = null;
@@ -18,5 +18,5 @@ export function getKeywordIntelligencePage(
   const { search, order, offset, limit, ...query } = asked;
   const key = JSON.stringify([stateOfStoreFile('monetization'), query]);
   if (last?.key !== key) last = { key, payload: getKeywordIntelligencePayload(query) };
-  return adsPage(last.payload, asked);
+  return adsPage(last.payload, asked, totalsForKeywords);
 }

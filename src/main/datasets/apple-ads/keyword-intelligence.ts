@@ -125,7 +125,7 @@ function payloadOf(store: StoreReader, empty: Payload, minSpend: number): Payloa
 }
 
 /** Where there are no rows, nothing is known of revenue either. */
-function totalsForKeywords(rows: readonly AdsPerformanceRow[]): AdsTotals {
+export function totalsForKeywords(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const totals = totalsFor(rows);
   return rows.length > 0 ? totals : { ...totals, revenue: null, profit: null };
 }

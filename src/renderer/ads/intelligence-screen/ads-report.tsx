@@ -156,7 +156,7 @@ const SyncedPeriod = ({ provider, from, to, days = 0, asked = 0 }: SyncedPeriodP
 
 type AdsFiguresProps = { provider: AdsProvider; totals: AdsTotals; currency: string };
 
-/** Of all rows, whatever the filter leaves. */
+/** Of all rows that the filter leaves. */
 function AdsFigures({ provider, totals, currency }: AdsFiguresProps) {
   const { spend, installs, taps, avgCpa, avgCpt, ttr, revenue, profit, roas } = totals;
   const isPaying = profit !== null && profit >= 0;
