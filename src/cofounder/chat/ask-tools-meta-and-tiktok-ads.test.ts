@@ -203,6 +203,18 @@ test('what TikTok cost in 90 days is the sum of all 1,200 campaigns', async () =
     totals: { spend: costOf(tiktok.advertiser, campaigns, 90) },
     rows: [{ spend: expect.any(Number) }, {}],
   });
+
+  const { app } = campaigns[3] ?? {};
+  const ofApp = campaigns.filter((campaign) => campaign.app === app);
+  const named = { name: ` ${app?.name.toUpperCase()}`, limit: 1 };
+  expect(await call('tiktok_ads_performance', { days: 90, ...named })).toMatchObject({
+    totals: { spend: costOf(tiktok.advertiser, ofApp, 90) },
+  });
+  expect(await call('tiktok_ads_campaigns', named)).toMatchObject({
+    count: ofApp.length,
+    campaigns: [{ campaign_name: expect.stringContaining(app?.name ?? '') }],
+  });
+
   const campaignId = campaigns[3]?.id;
   await call('tiktok_ads_set_campaign_status', { campaignId, status: 'DISABLE' });
   await call('tiktok_ads_set_campaign_budget', { campaignId, budget: 70 });

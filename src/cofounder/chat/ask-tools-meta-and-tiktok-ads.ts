@@ -7,7 +7,9 @@ import {
   type AdsPerformanceRow,
   type AdsTotals,
   inDollars,
+  isNamed,
   mapMetaInsightsToAdsPayload,
+  totalsForAdsRows,
 } from '#common/ads-payloads.ts';
 import type { DayWindow } from '#common/days.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
@@ -41,6 +43,7 @@ import {
 } from '#integrations/tiktok-ads/connection-store.ts';
 import {
   listTikTokCampaigns,
+  readAllTikTokPages,
   updateTikTokCampaign,
   updateTikTokCampaignStatus,
 } from '#integrations/tiktok-ads/marketing-client.ts';
@@ -235,6 +238,10 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
 // TikTok
 
 const advertiserInput = z.string().optional().describe('The usual one when left out.');
+const nameInput = z
+  .string()
+  .default('')
+  .describe('Only those whose name or campaign has this in it, such as the name of an app.');
 
 /** Nobody can tell which app a campaign there promotes. */
 export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) {
@@ -245,11 +252,12 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
         "What the advertiser's ads on TikTok cost and brought: spend, results, clicks and impressions of each campaign, ad group or ad, and of all together. The advertiser may pay for several apps.",
       inputSchema: z.object({
         advertiserId: advertiserInput,
+        name: nameInput,
         level: z.enum(['advertiser', 'campaign', 'adgroup', 'ad']).default('campaign'),
         ...periodInputs(),
         limit: limitInput(500),
       }),
-      execute: async ({ advertiserId: named, level, limit, ...period }) => {
+      execute: async ({ advertiserId: named, name, level, limit, ...period }) => {
         const token = await requireTikTokAds(ownerEmail);
         const advertiser = await resolveTikTokAdvertiser(token, named);
         const window = windowOf(period, advertiser.timezone);
@@ -258,7 +266,9 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
           ...{ token, advertiserId, level, currency },
           ...window,
         });
-        return { advertiserId, advertiserName, window, level, ...performance(found, limit) };
+        const rows = found.rows.filter(isNamed(name));
+        const shown = name ? { ...found, rows, totals: totalsForAdsRows(rows) } : found;
+        return { advertiserId, advertiserName, window, level, ...performance(shown, limit) };
       },
     }),
 
@@ -266,13 +276,25 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
       metadata: rights({ autonomous: true }),
       description:
         "The advertiser's campaigns on TikTok with state, objective and budget. Use it before you propose to change one.",
-      inputSchema: z.object({ advertiserId: advertiserInput, limit: limitInput(500) }),
-      execute: async ({ advertiserId: named, limit }) => {
+      inputSchema: z.object({
+        advertiserId: advertiserInput,
+        name: nameInput,
+        limit: limitInput(500),
+      }),
+      execute: async ({ advertiserId: named, name: wanted, limit }) => {
         const token = await requireTikTokAds(ownerEmail);
         const advertiser = await resolveTikTokAdvertiser(token, named);
         const { advertiser_id: advertiserId, name: advertiserName, currency } = advertiser;
-        const found = await listTikTokCampaigns(token, advertiserId, { pageSize: limit });
-        return { advertiserId, advertiserName, currency, ...found };
+        const all = await readAllTikTokPages((page) =>
+          listTikTokCampaigns(token, advertiserId, page),
+        );
+        const campaigns = all.filter(({ campaign_name: name }) =>
+          String(name).toLowerCase().includes(wanted.trim().toLowerCase()),
+        );
+        return {
+          ...{ advertiserId, advertiserName, currency, count: campaigns.length },
+          campaigns: campaigns.slice(0, limit),
+        };
       },
     }),
   };
