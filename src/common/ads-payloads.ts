@@ -3,6 +3,7 @@
  * become it.
  */
 
+import type { TikTokAdsConnectionStatus } from './ad-connections.ts';
 import { type DayWindow, isoDaysAgo } from './days.ts';
 import { sumOfKnown } from './figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber, pickString } from './loose-values.ts';
@@ -647,6 +648,23 @@ export function mergeAccountPayloads(
     cacheAvailable: rows.length > 0,
   };
 }
+
+const NAMED_ACCOUNTS = 3;
+
+/** Of which accounts the figures are, unless they are those of all: a sum would pass for the whole. */
+export function coverageNote(chosen: readonly string[], known: number, what: string): string[] {
+  if (chosen.length >= known) return [];
+  const names = chosen.length > NAMED_ACCOUNTS ? '' : `: ${chosen.join(', ')}`;
+  return [
+    `${chosen.length} of ${known} ${what}${names}. Settings › Ads integrations has the others.`,
+  ];
+}
+
+/** The figures are always those of one advertiser. */
+export const tiktokCoverage = (status: TikTokAdsConnectionStatus): string[] =>
+  status.connected
+    ? coverageNote([status.defaultAdvertiserName ?? ''], status.advertiserCount, 'advertisers')
+    : [];
 
 export type ProfitabilityInsight = {
   type: 'scale' | 'wasting_spend' | 'profitable' | 'no_revenue_attribution' | 'needs_more_data';

@@ -3,6 +3,7 @@
 import type { MetaAdAccount } from './ad-connections.ts';
 import {
   type AdsIntelligencePayload,
+  coverageNote,
   inDollars,
   mapMetaInsightsToAdsPayload,
   mapMetaObjectsToAdsPayload,
@@ -26,8 +27,10 @@ export const META_LEVELS = Object.keys(LISTS) as MetaLevel[];
 export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'> &
   Partial<Pick<MetaAdAccount, 'timezone_name'>>;
 
-/** Those that the owner works with. */
-export async function readMetaAccounts(ask: AskApi): Promise<MetaAccount[]> {
+/** Those that the owner works with, and how many there are in all. */
+export async function readMetaAccounts(
+  ask: AskApi,
+): Promise<{ accounts: MetaAccount[]; known: number }> {
   const status = await ask(metaAdsRoutes.getStatus, {});
   if (!status.connected) throw new Error('Meta Ads is not connected.');
   const { selectedAdAccounts: chosen, defaultAdAccountId: id } = status;
@@ -38,10 +41,20 @@ export async function readMetaAccounts(ask: AskApi): Promise<MetaAccount[]> {
     );
   }
   const stored = await ask(metaAdsRoutes.listStoredAdAccounts, {});
-  return accounts.map(
-    (account) => stored.find((one) => one.id === account.id) ?? { ...account, currency: null },
-  );
+  return {
+    accounts: accounts.map(
+      (account) => stored.find((one) => one.id === account.id) ?? { ...account, currency: null },
+    ),
+    known: stored.length,
+  };
 }
+
+export const metaCoverage = (accounts: readonly MetaAccount[], known: number): string[] =>
+  coverageNote(
+    accounts.map(({ id, name }) => name ?? id),
+    known,
+    'ad accounts',
+  );
 
 type MetaLevelReading = {
   payload: AdsIntelligencePayload;

@@ -10,11 +10,17 @@ import {
   type AdsPerformanceRow,
   mapTikTokPerformanceToAdsPayload,
   mergeAccountPayloads,
+  tiktokCoverage,
 } from '#common/ads-payloads.ts';
 import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { sumOf } from '#common/figures.ts';
-import { type MetaLevel, readMetaAccounts, readMetaLevel } from '#common/meta-ads-reading.ts';
+import {
+  type MetaLevel,
+  metaCoverage,
+  readMetaAccounts,
+  readMetaLevel,
+} from '#common/meta-ads-reading.ts';
 import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
@@ -133,12 +139,15 @@ async function readLive(
   days: number,
   onRead: (rows: number) => void,
 ): Promise<AdsIntelligencePayload | null> {
-  const { getStatus } = network === 'meta_ads' ? metaAdsRoutes : tiktokAdsRoutes;
-  const { connected } = await callApi<object, { connected: boolean }>(getStatus, {});
-  if (!connected) return null;
-  if (network === 'meta_ads') return readMeta(level as MetaLevel, days, onRead);
+  if (network === 'meta_ads') {
+    const { connected } = await callApi(metaAdsRoutes.getStatus, {});
+    return connected ? readMeta(level as MetaLevel, days, onRead) : null;
+  }
+  const status = await callApi(tiktokAdsRoutes.getStatus, {});
+  if (!status.connected) return null;
   const performance = await callApi(tiktokAdsRoutes.getPerformance, { days, level });
-  return mapTikTokPerformanceToAdsPayload(performance, level);
+  const payload = mapTikTokPerformanceToAdsPayload(performance, level);
+  return { ...payload, warnings: [...tiktokCoverage(status), ...payload.warnings] };
 }
 
 /** An account that refuses, such as a closed one, is named; the others are shown. */
@@ -147,9 +156,9 @@ async function readMeta(
   days: number,
   onRead: (rows: number) => void,
 ): Promise<AdsIntelligencePayload> {
-  const accounts = await readMetaAccounts(callApi);
+  const { accounts, known: accountCount } = await readMetaAccounts(callApi);
   const failures: unknown[] = [];
-  const warnings = new Set<string>();
+  const warnings = new Set(metaCoverage(accounts, accountCount));
   const payloads = await Promise.all(
     accounts.map(async (account) => {
       try {

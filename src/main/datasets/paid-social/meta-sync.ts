@@ -7,6 +7,7 @@ import {
   META_LEVELS,
   type MetaAccount,
   type MetaLevel,
+  metaCoverage,
   readMetaAccounts,
   readMetaLevel,
 } from '#common/meta-ads-reading.ts';
@@ -29,7 +30,8 @@ const LEVEL_NAMES: Readonly<Record<MetaLevel, string>> = {
 const ask = askConnectApi('Meta Ads');
 
 export async function syncMetaAds(): Promise<SyncResult> {
-  const accounts = await accountsWithCampaigns(await readMetaAccounts(ask));
+  const { accounts: chosen, known } = await readMetaAccounts(ask);
+  const accounts = await accountsWithCampaigns(chosen);
   const advance = countProgress('Meta Ads', META_LEVELS.length * accounts.length, 'list');
   const errors = new SyncErrors();
   let rows = 0;
@@ -53,7 +55,8 @@ export async function syncMetaAds(): Promise<SyncResult> {
     log.info('level read', { level, accounts: accounts.length, isWhole });
     if (!isWhole || payloads.length === 0) continue;
     const payload = mergeAccountPayloads(payloads);
-    writeSnapshot('meta_ads_level_snapshots', SYNC_DAYS, payload);
+    const warnings = [...metaCoverage(accounts, known), ...payload.warnings];
+    writeSnapshot('meta_ads_level_snapshots', SYNC_DAYS, { ...payload, warnings });
     rows += payload.rows.length;
   }
   const [cause] = errors.failed.values();

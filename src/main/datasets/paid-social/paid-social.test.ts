@@ -87,6 +87,8 @@ test('the synced spend is the account’s to the cent, and part of the accounts 
   await connect('meta-ads', { accessToken: ` ${meta.accessToken} ` });
   expect(await syncMetaAds()).toMatchObject({ failures: [] });
   const [dollars, yen] = meta.accounts as [SocialAccount, SocialAccount];
+  const warnings = () => readSnapshot('meta_ads_level_snapshots', 'ad')?.warnings;
+  expect(warnings()).toEqual([expect.stringMatching(/^1 of 2 ad accounts: Lantern Row\. /)]);
   expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
   expect(syncedSpend('meta', 'ad')).toBeCloseTo(
     costOf(dollars, lastDaysIn('America/New_York', 90)),
@@ -105,6 +107,7 @@ test('the synced spend is the account’s to the cent, and part of the accounts 
   expect((await syncMetaAds()).failures).toMatchObject([
     { message: expect.stringContaining('No permission') },
   ]);
+  expect(warnings()).toEqual([]);
   expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
 });
 

@@ -1,6 +1,6 @@
 /** Copies what the advertiser's TikTok ads cost and brought into the local store. */
 
-import { mapTikTokPerformanceToAdsPayload } from '#common/ads-payloads.ts';
+import { mapTikTokPerformanceToAdsPayload, tiktokCoverage } from '#common/ads-payloads.ts';
 import { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { counted } from '#common/counted.ts';
 import { countProgress } from '#main/datasets/progress.ts';
@@ -29,7 +29,8 @@ export async function syncTikTokAds(): Promise<SyncResult> {
       advertiserId,
     });
     const payload = mapTikTokPerformanceToAdsPayload(performance, level);
-    writeSnapshot('tiktok_ads_level_snapshots', SYNC_DAYS, payload);
+    const warnings = [...tiktokCoverage(status), ...payload.warnings];
+    writeSnapshot('tiktok_ads_level_snapshots', SYNC_DAYS, { ...payload, warnings });
     rows += payload.rows.length;
     advance();
   }
