@@ -87,6 +87,9 @@ function processorTime({ process: { pid } }: Instance): number {
 /** There are some two hundred: the window's lists may have changed so that their pages aren't found. */
 const FEWEST_PAGES = 180;
 
+/** In bytes. A network tells its thousands of ads so many at a time, and none of these answers holds up others. */
+const SMALL_PART = 50_000;
+
 const LIMITS = { ms: 20, MB: 1, nodes: 3000 };
 
 /** Every page, with all that its owner's keys lead to. Told are those over a limit, or else the one nearest to it. */
@@ -105,9 +108,10 @@ async function pages(folder: string, apps: number): Promise<Figure[]> {
     const seen = await visitPages(instance);
     if (seen.length < FEWEST_PAGES) throw new Error(`Only ${seen.length} pages were found.`);
     for (const { name, nodes, asked, held } of seen) {
-      const [largest] = asked.toSorted((one, other) => other.bytes - one.bytes);
+      const sizes = asked.toSorted((one, other) => other.bytes - one.bytes);
+      const large = sizes.filter(({ bytes }, place) => place === 0 || bytes > SMALL_PART);
       add(name, nodes, 'nodes');
-      add(`${name}: ${largest?.name}`, sumOf(asked.map(({ bytes }) => bytes)) / 1e6, 'MB');
+      add(`${name}: ${sizes[0]?.name}`, sumOf(large.map(({ bytes }) => bytes)) / 1e6, 'MB');
       const long = held.filter(({ ms }) => ms > LIMITS.ms);
       if (long.length === 0) add(name, Math.max(0, ...held.map(({ ms }) => ms)), 'ms');
       for (const one of long) {
