@@ -39,6 +39,8 @@ export type Browser = {
 /** Earlier instances of the same profile may still be ending: a start hands over to them and ends. */
 const START_ATTEMPTS = 10;
 const ATTEMPT_PAUSE_MS = 300;
+/** A first start on a busy machine takes long, but not so long. */
+const ANSWER_MS = 60_000;
 const CLOSE_MS = 4000;
 
 export async function startBrowser(
@@ -52,12 +54,18 @@ export async function startBrowser(
     const browser = control(child, options);
     // Waits for the browser to listen: by then this process is busy, and the first page needs the cookie.
     const cookieIsSet = browser.send('Storage.setCookies', { cookies: [options.cookie] });
+    let hangs = false;
+    const limit = setTimeout(() => {
+      hangs = true;
+      endGroup(child);
+    }, ANSWER_MS);
     await cookieIsSet.catch(() => undefined);
+    clearTimeout(limit);
     if (!browser.hasEnded()) {
       await cookieIsSet;
       return browser;
     }
-    if (attempt === START_ATTEMPTS) {
+    if (hangs || attempt === START_ATTEMPTS) {
       throw new Error(`The browser ${options.program} does not start: run it by hand to see why.`);
     }
     await wait(ATTEMPT_PAUSE_MS);

@@ -77,8 +77,9 @@ export async function startApplication({
   const quit = quitWith(() => {
     isQuitting = true;
     return [
-      ...(services?.quitSteps ?? []),
+      // Their pages may still have something to save, and nobody looks on while work in the background ends.
       { name: 'closing the windows', run: windows.close },
+      ...(services?.quitSteps ?? []),
       { name: 'closing the page server', run: server.close },
       // Held until the end: a lock that nobody refers to is given back.
       { name: 'making room for the next start', run: instance.release },
