@@ -9,6 +9,7 @@ import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
 import { BriefingList, BriefingsView } from '../briefings/briefings-view.tsx';
@@ -41,7 +42,7 @@ export function CofounderOverviewPage() {
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
   const known = appsById(apps);
-  const { data: preferences } = usePreferences();
+  const { data: preferences, isPending: areSettingsPending } = usePreferences();
   const isTeammate = useWorkspaceStore(({ active }) => active?.isOwn === false);
   const isInCloud = useCofounderRuntime().data?.mode === 'cloud';
   const analysis = useAnalysis();
@@ -51,6 +52,9 @@ export function CofounderOverviewPage() {
   const shown = [...(reports.data?.reports ?? []), ...urgent];
   const briefings = urgentFirst([...new Map(shown.map((one) => [one.id, one])).values()]);
   const pending = usePendingActions({ limit: ACTIONS_PREVIEW_LIMIT }, known);
+  // They come together: where a briefing stood, nobody presses "Approve" instead.
+  const isLoading =
+    areSettingsPending || reports.isPending || lastWords.isPending || pending.isPending;
   const live = apps.filter(({ is_live }) => is_live);
   const toRun = { analysis, apps: live, openLink };
   usePageHeaderExtension({
@@ -62,12 +66,13 @@ export function CofounderOverviewPage() {
   });
   return (
     <DashboardPageContent maxWidth="5xl" className="content-start gap-6">
+      {isLoading && <Skeleton className="h-60" />}
       {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={known} />
       {!reports.error && <LoadFailure query={lastWords} what="urgent alerts" />}
-      {urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
-      {!pending.isEmpty && (
+      {!isLoading && urgent.length > 0 && <UrgentAlerts briefings={urgent} apps={known} />}
+      {!isLoading && !pending.isEmpty && (
         <DashboardSection
           title="Waiting for you"
           action={
@@ -83,6 +88,7 @@ export function CofounderOverviewPage() {
       )}
       <DashboardSection
         title="Briefings"
+        className={isLoading ? 'hidden' : undefined}
         description={preferences && <NextBriefing app={live[0]} />}
         action={
           <HeadingLink href={cofounderPath({ section: 'reports' })}>All briefings →</HeadingLink>
