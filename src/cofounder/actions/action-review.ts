@@ -162,9 +162,11 @@ async function renew(row: ActionRow): Promise<string | null> {
   const { id, owner_email: ownerEmail, app_id: appId, status, payload } = row;
   const renewed = await renewedChange(ownerEmail, appId, payload);
   if (!renewed) return null;
+  // A proposal with an error would pass for one that can't be carried out.
+  const told = status === 'approved' && { last_error: renewed.reason };
   await supabase
     .from('cofounder_actions')
-    .update({ payload: renewed.action })
+    .update({ payload: renewed.action, ...told })
     .match({ id, status });
   return renewed.reason;
 }
