@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ActionOf } from '#common/action-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { isPassingFailure } from '#common/service-error.ts';
 import { validateAscMetadataValue } from '#common/store-text-check.ts';
 import { TEXT_MEMBERS } from '#common/store-text-limits.ts';
 import { AppStoreConnectError } from '../client/error.ts';
@@ -183,19 +184,37 @@ export async function executeAscVersionCreate(
   { versionString, whatsNew, locale }: NewVersion,
 ): Promise<StoreWrite> {
   const key = await loadAscCredentials(ownerEmail);
-  const externalId = await createIosVersion(key, appAppleId, versionString);
   const notes = trimmedText(whatsNew);
-  if (!notes) return { externalId };
+  if (!notes) return { externalId: await createIosVersion(key, appAppleId, versionString) };
+  const language = locale ?? (await primaryLocaleOf(key, appAppleId));
+  const externalId =
+    (await versionWithoutNotes(key, appAppleId, versionString, language, notes)) ??
+    (await createIosVersion(key, appAppleId, versionString));
   try {
-    const language = locale ?? (await primaryLocaleOf(key, appAppleId));
     const place = { record: 'version', id: externalId } as const;
     if (await changeTexts(key, place, language, { whatsNew: notes })) return { externalId };
     throw lacksLanguage(language);
   } catch (error) {
-    // The version stands, and creating it once more would fail.
+    // Another try finds the version and writes them.
+    if (isPassingFailure(error)) throw error;
     const detail = `The version is there, but its What's New text isn't: ${errorMessage(error)}`;
     return { externalId, detail };
   }
+}
+
+/** The version in preparation, where it has that number and no other notes: an earlier try got only so far. */
+async function versionWithoutNotes(
+  key: AscCredentials,
+  appId: string,
+  versionString: string,
+  language: string,
+  notes: string,
+): Promise<string | null> {
+  const { editable } = await iosVersionsOf(key, appId);
+  if (!editable || versionStringOf(editable) !== versionString) return null;
+  const texts = await changeTexts(key, { record: 'version', id: editable.id }, language, {});
+  const present = trimmedText(texts?.before.attributes?.whatsNew);
+  return present === null || present === notes ? editable.id : null;
 }
 
 export async function executeAscPpoExperimentCreateAction(

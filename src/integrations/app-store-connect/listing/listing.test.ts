@@ -158,7 +158,17 @@ test('a new version stands even when its notes are refused', async () => {
   service.fail({ on: 'appStoreVersionLocalizations', status: 409 });
   const { detail } = await executeAscVersionCreate(OWNER, released, version);
   expect(detail).toMatch(/^The version is there, but its What's New text isn't: /);
-  await expect(executeAscVersionCreate(OWNER, released, version)).rejects.toThrow();
+  expect(texts(released, 'appStoreVersions', 'whatsNew')).toHaveLength(2);
+});
+
+test('notes that an outage kept back follow when the version is approved again', async () => {
+  const approve = (whatsNew: string) =>
+    executeAscVersionCreate(OWNER, released, { versionString: '2.5', whatsNew });
+  service.fail({ on: 'PATCH /v1/appStoreVersionLocalizations', status: 503 });
+  await expect(approve('Wind.')).rejects.toThrow();
+  await approve('Wind.');
+  expect(texts(released, 'appStoreVersions', 'whatsNew')[1]).toEqual(['en-US: Wind.']);
+  await expect(approve('Other notes.')).rejects.toThrow();
   expect(texts(released, 'appStoreVersions', 'whatsNew')).toHaveLength(2);
 });
 
