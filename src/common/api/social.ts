@@ -64,11 +64,14 @@ export const socialPostRoutes = {
 
 /** Files are uploaded by the page itself: the bridge carries none. */
 export const socialMediaRoutes = {
-  /** `type` is "image" or "video"; a folder's id, or "root" for what lies in none. */
-  listMedia: coreRoute<PageOf & { type?: string; folderId?: string }, Page<SocialMediaAsset>>()(
-    'GET',
-    '/social/media',
-  ),
+  /**
+   * `type` is "image" or "video"; a folder's id, or "root" for what lies in none; `search` is a part of the
+   * name.
+   */
+  listMedia: coreRoute<
+    PageOf & { type?: string; folderId?: string; search?: string },
+    Page<SocialMediaAsset>
+  >()('GET', '/social/media'),
   updateMedia: coreRoute<ById & { name?: string; folderId?: string | null }, SocialMediaAsset>()(
     'PATCH',
     '/social/media/:id',

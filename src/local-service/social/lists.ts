@@ -2,11 +2,18 @@
 
 import type { Page } from '#common/api/route.ts';
 import type { Answer } from '#common/database.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { limitOf } from '#server/api/requests.ts';
 import { okPage, type Reply, type ServerContext } from '#server/http.ts';
 
 const USUAL_ROWS = 24;
 const MOST_ROWS = 100;
+
+/** For texts that have the searched one in them; null for none. */
+export function searchPattern(search: unknown): string | null {
+  const wanted = trimmedText(search);
+  return wanted && `%${wanted.replace(/[\\%_]/g, '\\$&')}%`;
+}
 
 export async function listReply<Row, Shown>(
   c: ServerContext,

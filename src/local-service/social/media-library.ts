@@ -14,7 +14,7 @@ import type { Handlers } from '#server/api/area.ts';
 import { fileUpload, ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { ok, type ServerContext } from '#server/http.ts';
-import { listReply } from './lists.ts';
+import { listReply, searchPattern } from './lists.ts';
 
 type AssetRow = TableRow<'social_media_assets'>;
 type FolderRow = TableRow<'social_media_folders'>;
@@ -25,7 +25,7 @@ const MAX_NAME_CHARS = 200;
 const ROOT = 'root';
 
 export const mediaHandlers = (mediaFolder: string): Handlers<typeof socialMediaRoutes> => ({
-  listMedia: (c, { type, folderId, ...page }) => {
+  listMedia: (c, { type, folderId, search, ...page }) => {
     return listReply(
       c,
       page,
@@ -35,6 +35,8 @@ export const mediaHandlers = (mediaFolder: string): Handlers<typeof socialMediaR
           .select('*', { count: 'exact' })
           .eq('owner_email', ownerOf(c));
         if (type) rows = rows.like('mime_type', `${type}/%`);
+        const pattern = searchPattern(search);
+        if (pattern) rows = rows.ilike('name', pattern);
         if (folderId === ROOT) rows = rows.is('folder_id', null);
         else if (folderId) rows = rows.eq('folder_id', String(folderId));
         return rows.order('created_at', { ascending: false }).order('id').range(from, to);

@@ -20,7 +20,7 @@ import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { ok, okPage, type ServerContext } from '#server/http.ts';
 import { connectedAccounts } from './accounts.ts';
-import { listReply } from './lists.ts';
+import { listReply, searchPattern } from './lists.ts';
 import { assetsOf } from './media-library.ts';
 import { sendPost, settle } from './publishing.ts';
 
@@ -53,8 +53,8 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
           .select(WITH_DESTINATIONS, { count: 'exact' })
           .eq('owner_email', ownerOf(c));
         if (status) rows = rows.in('status', String(status).split(','));
-        const wanted = trimmedText(search);
-        if (wanted) rows = rows.ilike('content', `%${wanted.replace(/[\\%_]/g, '\\$&')}%`);
+        const pattern = searchPattern(search);
+        if (pattern) rows = rows.ilike('content', pattern);
         return rows.order('created_at', { ascending: false }).order('id').range(first, last);
       },
       (rows) => shown(c, rows),

@@ -408,3 +408,12 @@ test.each([
   const { data }: Page<SocialPost> = await call('GET', `/social/posts?${asked}`, undefined, who);
   expect(data.map(({ content }) => content).sort()).toEqual(found.sort());
 });
+
+test('files are found by their names, in whatever folder they lie', async () => {
+  const { id } = await upload(10, 'image/png');
+  const [folderRow] = await call('POST', '/social/folders', { name: 'Spring', parentId: null });
+  await call('PATCH', `/social/media/${id}`, { name: 'Low_water', folderId: folderRow.id });
+  const found = async (search: string): Promise<number> =>
+    (await call('GET', `/social/media?search=${search}`)).meta.total;
+  expect([await found('low_'), await found('lowwater'), await found('l_w')]).toEqual([1, 0, 0]);
+});

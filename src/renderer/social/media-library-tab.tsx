@@ -2,7 +2,7 @@
 
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { ChevronLeft, Ellipsis, Film, FolderPlus, Images, Upload } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useRef, useState } from 'react';
 import { socialMediaRoutes } from '#common/api/social.ts';
 import { counted } from '#common/counted.ts';
 import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#common/social.ts';
@@ -24,7 +24,8 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
-import { LoadingState } from '#renderer/ui/states.tsx';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import {
   assetDisplayUrl,
   assetLabel,
@@ -53,12 +54,22 @@ type Task = { what: 'create' } | { what: 'rename' | 'move' | 'delete'; item: Ite
 
 export function SocialMediaLibraryTab() {
   const [folderId, setFolderId] = useState<string | null>(null);
-  const [page, setPage] = useState(1);
+  const [{ page, search }, setShown] = useState({ page: 1, search: '' });
+  const setPage = (next: number) => setShown((now) => ({ ...now, page: next }));
   const [task, setTask] = useState<Task | null>(null);
   const [preview, setPreview] = useState<SocialMediaAsset | null>(null);
   const fileInput = useRef<HTMLInputElement>(null);
   const folders = useSocialMediaFolders(folderId);
-  const files = useSocialMediaLibrary({ folderId, page, limit: PAGE_SIZE });
+  const files = useSocialMediaLibrary({
+    // A name is looked for in all folders.
+    ...(search ? { search } : { folderId }),
+    page,
+    limit: PAGE_SIZE,
+  });
+  const searchFiles = useCallback(
+    (text: string) => setShown((now) => (now.search === text ? now : { page: 1, search: text })),
+    [],
+  );
   const libraryChanged = useLibraryChanged();
   const openFolder = (id: string | null) => {
     setFolderId(id);
@@ -77,18 +88,28 @@ export function SocialMediaLibraryTab() {
       Upload
     </Button>
   );
-  const shownFolders = page === 1 ? (folders.data?.folders ?? []) : [];
-  const isEmpty = page === 1 && folders.data?.folders.length === 0 && files.data?.data.length === 0;
+  const shownFolders = page === 1 && !search ? (folders.data?.folders ?? []) : [];
+  const hasFolders = folders.data?.folders.length !== 0;
+  const isEmpty = page === 1 && (search !== '' || !hasFolders) && files.data?.data.length === 0;
+  const isLong = search !== '' || hasFolders || (files.data?.meta.total ?? 0) > PAGE_SIZE;
   return (
     <>
       <PageBar
         actions={
           <>
+            {isLong && (
+              <SearchInput
+                aria-label="Search the library"
+                placeholder="Search…"
+                onSearch={searchFiles}
+                className="h-7 w-36"
+              />
+            )}
             <Button size="sm" variant="ghost" onClick={() => setTask({ what: 'create' })}>
               <FolderPlus aria-hidden />
               New folder
             </Button>
-            {!isEmpty && uploadButton}
+            {(!isEmpty || search) && uploadButton}
           </>
         }
       >
@@ -114,12 +135,16 @@ export function SocialMediaLibraryTab() {
           failure="Couldn't load the library"
           isEmpty={() => isEmpty}
           empty={
-            <SocialEmptyState
-              icon={Images}
-              title={folderId ? 'Nothing in this folder yet' : 'No media yet'}
-              description="Upload images and videos once, and use them in any post."
-              action={uploadButton}
-            />
+            search ? (
+              <EmptyState tone="plain" title="No files match" />
+            ) : (
+              <SocialEmptyState
+                icon={Images}
+                title={folderId ? 'Nothing in this folder yet' : 'No media yet'}
+                description="Upload images and videos once, and use them in any post."
+                action={uploadButton}
+              />
+            )
           }
         >
           {({ data, meta }) => (

@@ -5,6 +5,7 @@ import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { SocialMediaAsset } from '#common/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { SHORT_LIST } from '#renderer/ui/findable.ts';
 import { formatBytes, formatDay } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
@@ -15,6 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { SearchInput } from '#renderer/ui/search-input.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import { assetDisplayUrl, assetLabel, isVideo } from './api/media.ts';
 import { Picture } from './picture.tsx';
@@ -135,6 +137,8 @@ type SocialMediaLibraryDialogProps = {
   uploading: boolean;
   onToggle: (asset: SocialMediaAsset) => void;
   onFileChange: (event: ChangeEvent<HTMLInputElement>) => void;
+  /** What the names of the assets have in them. */
+  search?: { text: string; onSearch: (text: string) => void };
   onEndReached?: (() => void) | undefined;
   description?: string;
   /** The types of files that can be added. */
@@ -151,6 +155,7 @@ export function SocialMediaLibraryDialog({
   uploading,
   onToggle,
   onFileChange,
+  search,
   onEndReached,
   description = 'Pick images and videos. Select more than one for a carousel.',
   accept = 'image/*,video/*',
@@ -169,6 +174,14 @@ export function SocialMediaLibraryDialog({
               ? `${selectedIds.length} selected`
               : 'Upload a new file or choose from saved media.'}
           </p>
+          {search && (search.text !== '' || assets.length > SHORT_LIST) && (
+            <SearchInput
+              aria-label="Search the library"
+              placeholder="Search…"
+              onSearch={search.onSearch}
+              className="ml-auto h-7 w-36"
+            />
+          )}
           <Button
             size="sm"
             variant="outline"
@@ -195,7 +208,9 @@ export function SocialMediaLibraryDialog({
               selectedIds={selectedIds}
               onToggleSelect={onToggle}
               onEndReached={onEndReached}
-              emptyMessage="No saved media yet. Upload once, reuse anytime."
+              emptyMessage={
+                search?.text ? 'No files match.' : 'No saved media yet. Upload once, reuse anytime.'
+              }
             />
           )}
           {failure}

@@ -95,7 +95,9 @@ type LibraryOptions = {
   /** `image` or `video`. */
   type?: string;
   /** Null for the root; all files when left out. */
-  folderId?: string | null;
+  folderId?: string | null | undefined;
+  /** A part of the name. */
+  search?: string | undefined;
   enabled?: boolean;
 };
 
@@ -110,20 +112,24 @@ export const useSocialMediaLibrary = ({
   limit = USUAL_ROWS,
   type,
   folderId,
+  search,
   enabled = true,
 }: LibraryOptions = {}) =>
   useApiQuery(
     routes.listMedia,
-    enabled ? { page, limit, type, folderId: inLibrary(folderId) } : null,
+    enabled ? { page, limit, type, search, folderId: inLibrary(folderId) } : null,
     { staleTime: MINUTE_MS / 2, placeholderData: keepPreviousData, select: pageOfMedia },
   );
 
 /** All files, a page more whenever somebody has come to the end. */
-export const useWholeMediaLibrary = (enabled: boolean) =>
+export const useWholeMediaLibrary = (enabled: boolean, search = '') =>
   useInfiniteQuery({
-    queryKey: [...apiKey(routes.listMedia), 'whole'],
-    queryFn: async ({ pageParam: page }) =>
-      pageOfMedia(await callApi(routes.listMedia, { page, limit: USUAL_ROWS })),
+    queryKey: [...apiKey(routes.listMedia), 'whole', search],
+    queryFn: async ({ pageParam: page }) => {
+      const asked = { page, limit: USUAL_ROWS, ...(search && { search }) };
+      return pageOfMedia(await callApi(routes.listMedia, asked));
+    },
+    placeholderData: keepPreviousData,
     initialPageParam: 1,
     getNextPageParam: ({ meta }) =>
       meta.page * meta.limit < meta.total ? meta.page + 1 : undefined,

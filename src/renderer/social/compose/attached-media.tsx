@@ -22,7 +22,8 @@ type AttachedMediaProps = {
 
 export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
   const [isLibraryOpen, setIsLibraryOpen] = useState(false);
-  const library = useWholeMediaLibrary(isLibraryOpen);
+  const [search, setSearch] = useState('');
+  const library = useWholeMediaLibrary(isLibraryOpen, search);
   const libraryChanged = useLibraryChanged();
   const upload = useMutation({
     mutationFn: (file: File) => uploadSocialMedia(file),
@@ -69,6 +70,7 @@ export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
       <SocialMediaLibraryDialog
         open={isLibraryOpen}
         onOpenChange={setIsLibraryOpen}
+        search={{ text: search, onSearch: setSearch }}
         selectedIds={assets.map(({ id }) => id)}
         assets={library.data?.pages.flatMap(({ data }) => data) ?? []}
         isLoading={library.isLoading}
