@@ -159,6 +159,21 @@ export const listingLabel = ({ appName, storeAppId, appId }: PromotedListing): s
 
 // Deciding
 
+/** What Meta calls each of the owner's builds: by its address in the store, and by its name where that tells nothing. */
+type KnownApps = ReadonlyMap<
+  PromotedListing,
+  Record<'atItsAddress' | 'likely', MetaAdvertisableApp | null>
+>;
+
+const knownAppsOf = ({ thisListings, otherListings, advertisableApps: apps }: MetaScopeSources) =>
+  new Map(
+    [...thisListings, ...otherListings].map((listing) => {
+      const atItsAddress = findAtItsAddress(apps, listing);
+      const likely = atItsAddress ?? resolveMetaAdvertisableForListing(apps, listing);
+      return [listing, { atItsAddress, likely }];
+    }),
+  );
+
 /**
  * What a campaign's ad sets promote counts before any name, and the app itself before the others. A maker's apps
  * may begin alike, so a likeness counts only where no app is meant for certain.
@@ -167,24 +182,27 @@ export function classifyMetaCampaign(
   campaignId: string,
   campaignName: string | null,
   sources: MetaScopeSources,
+  knownApps: KnownApps = knownAppsOf(sources),
 ): MetaCampaignScope {
   const id = campaignId.trim();
   const name = campaignName?.trim() || null;
   const adSets = sources.adSets.filter((adSet) => adSet.campaignId === id);
   const text = [name, ...adSets.map((adSet) => adSet.name)].filter(Boolean).join(' · ');
 
-  const promotes = (find: typeof findAtItsAddress) => (listing: PromotedListing) => {
-    const application = find(sources.advertisableApps, listing);
-    return adSets.some((adSet) =>
-      promotedObjectMatchesListing(adSet.promotedObject, listing, application),
+  const promotes = (how: 'atItsAddress' | 'likely') => (listing: PromotedListing) =>
+    adSets.some((adSet) =>
+      promotedObjectMatchesListing(
+        adSet.promotedObject,
+        listing,
+        knownApps.get(listing)?.[how] ?? null,
+      ),
     );
-  };
   const isNamed = (listing: PromotedListing) => text !== '' && textMentionsListing(text, listing);
   const isNamedInFull = ({ appName }: PromotedListing) =>
     plain(appName).length >= SHORTEST_NAME && plain(text).includes(plain(appName));
   for (const [matchedBy, matches] of [
-    ['promoted_object', promotes(findAtItsAddress)],
-    ['promoted_object', promotes(resolveMetaAdvertisableForListing)],
+    ['promoted_object', promotes('atItsAddress')],
+    ['promoted_object', promotes('likely')],
     ['name', isNamedInFull],
     ['name', isNamed],
   ] as const) {
@@ -222,12 +240,14 @@ export function scopeMetaInsightRows(
   campaignNames: ReadonlyMap<string, string> = new Map(),
 ): ScopedMetaRows {
   const scopes = new Map<string, MetaCampaignScope>();
+  // Once for all campaigns: an agency has hundreds of them, and dozens of apps.
+  const knownApps = knownAppsOf(sources);
   const thisAppRows = rows.flatMap((row) => {
     const id = campaignIdFromInsightRow(row);
     if (!id) return [];
     const found = scopes.getOrInsertComputed(id, () => {
       const name = campaignNameFromInsightRow(row) ?? campaignNames.get(id) ?? null;
-      return classifyMetaCampaign(id, name, sources);
+      return classifyMetaCampaign(id, name, sources, knownApps);
     });
     if (found.scope !== 'this_app') return [];
     return {
