@@ -27,13 +27,10 @@ const READ = 100;
 /** An account that is connected anew doesn't send what failed before. */
 function UnsentPosts({ platform }: { platform: string }) {
   const [opened, setOpened] = useState<SocialPost | null>(null);
-  const failed = useSocialPosts({ status: 'failed', limit: READ });
-  const partlyFailed = useSocialPosts({ status: 'partial_failure', limit: READ });
-  const posts = [failed, partlyFailed]
-    .flatMap(({ data }) => data?.data ?? [])
-    .filter(({ social_media_platform_posts: destinations }) =>
-      destinations.some((one) => one.platform === platform && one.status === 'failed'),
-    );
+  const { data } = useSocialPosts({ status: 'failed,partial_failure', limit: READ });
+  const posts = (data?.data ?? []).filter(({ social_media_platform_posts: destinations }) =>
+    destinations.some((one) => one.platform === platform && one.status === 'failed'),
+  );
   if (posts.length === 0) return null;
   return (
     <DashboardPanel title="Posts that didn't go out">
