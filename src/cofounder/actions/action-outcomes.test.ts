@@ -138,6 +138,7 @@ test('the log, the scorecard and the prompt tell what was measured', async () =>
     outcomeSummary: summary,
     measuredOutcome: `${measured} | revenue +$21.00`,
   });
+  expect(await loadDecisionLog(ownerEmail, appId, { limit: 1, offset: 1 })).toEqual([log[1]]);
   expect(await buildScorecard({ ownerEmail, windowDays: 3 })).toMatchObject({ windowDays: 7 });
   const { totals, byType } = await buildScorecard({ ownerEmail, appIds: [appId] });
   expect(totals).toMatchObject({ applied: 2, measured: 1, positive: 1, negative: 0 });

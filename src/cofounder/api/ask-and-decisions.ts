@@ -1,7 +1,7 @@
 /** Questions to the co-founder and those that it answered, and what became of its proposals. */
 
 import { ASK_CHANNELS, type askRoutes } from '#common/api/ask.ts';
-import type { decisionRoutes } from '#common/api/decisions.ts';
+import { DECISIONS_AT_ONCE, type decisionRoutes } from '#common/api/decisions.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 import { within } from '#common/within.ts';
@@ -112,16 +112,17 @@ function specialistOf(context: unknown): string | undefined {
 }
 
 const LOG_DAYS = { default: 60, max: 365 };
-const LOG_ENTRIES = 100;
 const SCORECARD_DAYS = 30;
 
 export const getDecisionLog: Handler<typeof decisionRoutes.getDecisionLog> = async (c, given) => {
   const appId = String(given.appId ?? '');
   if (!appId) return refuseMissing(c, 'appId is required');
   if (!isAppOfSeat(c, appId)) return ok(c, { decisions: [] });
-  await measureWhatIsDue(ownerOf(c), appId);
+  const { offset } = pageOf(given);
+  if (offset === 0) await measureWhatIsDue(ownerOf(c), appId);
   const lookbackDays = Math.min(daysOf(given.lookbackDays, LOG_DAYS.default), LOG_DAYS.max);
-  const decisions = await loadDecisionLog(ownerOf(c), appId, { limit: LOG_ENTRIES, lookbackDays });
+  const asked = { limit: DECISIONS_AT_ONCE, offset, lookbackDays };
+  const decisions = await loadDecisionLog(ownerOf(c), appId, asked);
   return ok(c, { decisions });
 };
 

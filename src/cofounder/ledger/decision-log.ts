@@ -21,7 +21,11 @@ export type Decision = {
 export async function loadDecisionLog(
   ownerEmail: string,
   appId: string,
-  { limit = 20, lookbackDays = 60 }: { limit?: number; lookbackDays?: number } = {},
+  {
+    limit = 20,
+    offset = 0,
+    lookbackDays = 60,
+  }: { limit?: number; offset?: number; lookbackDays?: number } = {},
 ): Promise<DecisionLogEntry[]> {
   const { data: decisions } = await supabase
     .from('cofounder_decision_log')
@@ -32,7 +36,8 @@ export async function loadDecisionLog(
     .eq('app_id', appId)
     .gte('proposed_at', isoDaysAgo(lookbackDays))
     .order('proposed_at', { ascending: false })
-    .limit(limit)
+    .order('action_id')
+    .range(offset, offset + limit - 1)
     .overrideTypes<Decision>();
   const { data: actions } = await supabase
     .from('cofounder_actions')

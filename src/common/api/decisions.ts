@@ -59,9 +59,12 @@ export type Scorecard = {
   recent: ScoredDecision[];
 };
 
+export const DECISIONS_AT_ONCE = 100;
+
 export const decisionRoutes = {
+  /** Newest first, beginning after as many as `offset` says. */
   getDecisionLog: coreRoute<
-    { appId: string; lookbackDays?: number },
+    { appId: string; lookbackDays?: number; offset?: number },
     { decisions: DecisionLogEntry[] }
   >()('GET', '/cofounder/decisions'),
   getScorecard: coreRoute<{ appId?: string | null; days?: number }, Scorecard>()(

@@ -73,7 +73,7 @@ export function DecisionsPage() {
             query={log}
             loading={<Placeholders />}
             failure="Couldn't load the decision log"
-            isEmpty={({ decisions }) => decisions.length === 0}
+            isEmpty={(decisions) => decisions.length === 0}
             empty={
               <EmptyState
                 tone="plain"
@@ -82,12 +82,25 @@ export function DecisionsPage() {
               />
             }
           >
-            {({ decisions }) => (
-              <ol aria-label="Decisions" className="ml-1 border-l border-border">
-                {decisions.map((decision) => (
-                  <Decision key={decision.actionId} decision={decision} />
-                ))}
-              </ol>
+            {(decisions) => (
+              <>
+                <ol aria-label="Decisions" className="ml-1 border-l border-border">
+                  {decisions.map((decision) => (
+                    <Decision key={decision.actionId} decision={decision} />
+                  ))}
+                </ol>
+                {log.hasNextPage && (
+                  <Button
+                    variant="ghost"
+                    size="sm"
+                    isBusy={log.isFetchingNextPage}
+                    onClick={() => void log.fetchNextPage()}
+                    className="justify-self-start"
+                  >
+                    Older decisions
+                  </Button>
+                )}
+              </>
             )}
           </QueryView>
         </>
