@@ -3,7 +3,6 @@
  * only records it: nothing is sent to a store.
  */
 
-import { allRows } from '#common/all-rows.ts';
 import { userAppRoutes } from '#common/api/user-apps.ts';
 import type { TableRow } from '#common/database.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
@@ -108,30 +107,6 @@ export async function getAppVersions(userAppId: string): Promise<AppVersion[]> {
     .order('version_number', { ascending: false })
     .overrideTypes<Told>();
   return data;
-}
-
-const TIMELINE_DAYS = 120;
-
-/** Newest first; of every country where none is named. */
-export async function getAppTimeline(
-  userId: string,
-  userAppId: string,
-  country?: string,
-): Promise<AppTimelineEvent[]> {
-  const start = new Date();
-  start.setDate(start.getDate() - TIMELINE_DAYS);
-  return allRows((from, to) => {
-    const events = supabase
-      .from('app_timeline_events')
-      .select()
-      .eq('user_id', userId)
-      .eq('user_app_id', userAppId)
-      .gte('occurred_at', start.toISOString())
-      .order('occurred_at', { ascending: false })
-      .order('id')
-      .range(from, to);
-    return country ? events.eq('country', country.toLowerCase()) : events;
-  });
 }
 
 type VersionChanges = Partial<

@@ -7,8 +7,9 @@ import { HOUR_MS } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getSimilarApps } from '#renderer/data/hosted-api/store-data.ts';
 import { paced } from '#renderer/data/paced.ts';
+import { getTimeline } from '../timeline-events.ts';
 import { similarAppsOf } from './similar-apps.ts';
-import { getCompetitors, getCompetitorTimeline } from './watch-list.ts';
+import { getCompetitors } from './watch-list.ts';
 
 const COMPETITORS_KEY = ['competitors'];
 
@@ -27,7 +28,7 @@ export const useCompetitors = ({ userId, appId }: WatchListOf) =>
 export const useCompetitorTimeline = ({ userId, appId }: WatchListOf) =>
   useQuery({
     queryKey: [...COMPETITORS_KEY, 'timeline', userId, appId],
-    queryFn: () => getCompetitorTimeline(userId, appId),
+    queryFn: () => getTimeline('competitor_timeline_events', userId, appId),
     ...ALWAYS_STALE,
   });
 

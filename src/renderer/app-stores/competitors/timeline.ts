@@ -3,7 +3,8 @@
 import { DAY_MS } from '#common/times.ts';
 import { formatMonthName } from '#renderer/ui/formatters.ts';
 import type { StatusTone } from '#renderer/ui/states.tsx';
-import { type CompetitorTimelineEvent, TIMELINE_DAYS } from './watch-list.ts';
+import { TIMELINE_DAYS } from '../timeline-events.ts';
+import type { CompetitorTimelineEvent } from './watch-list.ts';
 
 const PIXELS_A_DAY = 8;
 

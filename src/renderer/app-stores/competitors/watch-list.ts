@@ -1,6 +1,5 @@
 /** The apps that an owner watches beside an own one, and what has changed in their store pages. */
 
-import { allRows } from '#common/all-rows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { platformLabel, type StorePlatform, toPersistPlatform } from '#common/store-platform.ts';
 import { supabase } from '#renderer/data/session.ts';
@@ -85,28 +84,6 @@ export async function addCompetitor(
 
 export async function removeCompetitor(userId: string, competitorId: string): Promise<void> {
   await supabase.from('user_app_competitors').delete().eq('user_id', userId).eq('id', competitorId);
-}
-
-export const TIMELINE_DAYS = 120;
-
-/** Newest first, of every country. */
-export async function getCompetitorTimeline(
-  userId: string,
-  userAppId: string,
-): Promise<CompetitorTimelineEvent[]> {
-  const start = new Date();
-  start.setDate(start.getDate() - TIMELINE_DAYS);
-  return allRows((from, to) =>
-    supabase
-      .from('competitor_timeline_events')
-      .select()
-      .eq('user_id', userId)
-      .eq('user_app_id', userAppId)
-      .gte('occurred_at', start.toISOString())
-      .order('occurred_at', { ascending: false })
-      .order('id')
-      .range(from, to),
-  );
 }
 
 export type FoundApp = {

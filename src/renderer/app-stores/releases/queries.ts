@@ -8,12 +8,12 @@ import { callApi } from '#renderer/data/api/call.ts';
 import { fetchAppIntelligence } from '#renderer/data/hosted-api/store-data.ts';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import {
-  getAppTimeline,
   getAppVersions,
   proposeRelease,
   type ReleaseProposalInput,
   type VersionTexts,
 } from '../app-versions-store.ts';
+import { getTimeline } from '../timeline-events.ts';
 
 const releasesKey = (rowId: string) => ['releases', rowId];
 
@@ -28,7 +28,7 @@ export const useAppVersions = (rowId: string) =>
 export const useAppTimeline = (userId: string, rowId: string, country: string) =>
   useQuery({
     queryKey: [...releasesKey(rowId), 'timeline', userId, country],
-    queryFn: () => getAppTimeline(userId, rowId, country),
+    queryFn: () => getTimeline('app_timeline_events', userId, rowId, country),
     staleTime: 0,
   });
 

@@ -95,7 +95,7 @@ export function DecisionsPage() {
                     size="sm"
                     isBusy={log.isFetchingNextPage}
                     onClick={() => void log.fetchNextPage()}
-                    className="justify-self-start"
+                    className="self-start"
                   >
                     Older decisions
                   </Button>
