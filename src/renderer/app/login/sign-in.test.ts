@@ -20,6 +20,11 @@ test.each<[string, Case, unknown]>([
   ['a time-out', { login: async () => ({ error: 'Login timed out' }) }, 'Login timed out'],
   ['no code', { login: async () => ({}) }, 'Sign-in was cancelled'],
   ['a refused code', { exchanged: { error: { message: 'Code is used up' } } }, 'Code is used up'],
+  [
+    'no answer',
+    { exchanged: { error: { message: 'Failed to fetch', status: 0 } } },
+    "Couldn't sign you in: there was no answer. Try again in a moment.",
+  ],
   ['a lost main process', { login: () => Promise.reject(new Error('Gone')) }, 'Gone'],
   ['a silent failure', { login: () => Promise.reject('?') }, "Couldn't sign you in. Try again."],
 ])('%s', async (_name, { started, login = succeeds, exchanged }, expected) => {

@@ -22,6 +22,12 @@ type SignInResult =
 
 const failed = (message: string): SignInResult => ({ outcome: 'failed', message });
 
+const NOT_NOW = "Couldn't sign you in: there was no answer. Try again in a moment.";
+
+/** Without an answer, and from a service in trouble, the words come from the browser or a program. */
+const isRefusal = ({ status = 400 }: { status?: number | undefined }): boolean =>
+  status >= 400 && status < 500;
+
 export async function signIn(
   provider: SignInProvider,
   { auth, callbackUrl, lastAccount, login }: SignInSteps,
@@ -42,7 +48,8 @@ export async function signIn(
     if (error === 'cancelled') return { outcome: 'cancelled' };
     if (error || !code) return failed(error || 'Sign-in was cancelled');
     const exchanged = await auth.exchangeCodeForSession(code);
-    return exchanged.error ? failed(exchanged.error.message) : { outcome: 'signed-in' };
+    if (!exchanged.error) return { outcome: 'signed-in' };
+    return failed(isRefusal(exchanged.error) ? exchanged.error.message : NOT_NOW);
   } catch (error) {
     const message = error instanceof Error && error.message;
     return failed(message || "Couldn't sign you in. Try again.");
