@@ -213,12 +213,5 @@ export function CofounderLink({
     }
     onClick?.(event);
   };
-  return (
-    <button
-      type="button"
-      onClick={follow}
-      className={cx('max-w-full text-left', className)}
-      {...rest}
-    />
-  );
+  return <button type="button" onClick={follow} className={cx('text-left', className)} {...rest} />;
 }

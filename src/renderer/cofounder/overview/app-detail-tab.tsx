@@ -155,7 +155,7 @@ function BriefingTableRows({ briefing }: { briefing: BriefingSummary }) {
       {highlights.map(({ title, detail, impact }, index) => (
         <TableRow key={`${title}${detail}`} className={withoutRule(index + 1)}>
           <TableCell colSpan={3} className="max-w-0">
-            <CofounderLink href={href} className="flex items-center gap-2 text-muted">
+            <CofounderLink href={href} className="flex max-w-full items-center gap-2 text-muted">
               <span
                 role="img"
                 aria-label={`${impact} impact`}
