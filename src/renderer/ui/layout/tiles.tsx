@@ -83,7 +83,8 @@ export function StatCardContent({
       </span>
       <span
         className={cx(
-          'min-w-0 truncate text-figure tabular-nums',
+          // Words wrap where there is no room; only what has no gap ends in dots.
+          'min-w-0 overflow-hidden text-figure text-ellipsis tabular-nums',
           active ? 'text-primary' : VALUE_TONE[tone],
         )}
       >
@@ -92,7 +93,7 @@ export function StatCardContent({
       {footer ? (
         <span className="text-label text-muted">{footer}</span>
       ) : (
-        meta && <span className="truncate text-label text-muted">{meta}</span>
+        meta && <span className="overflow-hidden text-label text-ellipsis text-muted">{meta}</span>
       )}
     </>
   );
