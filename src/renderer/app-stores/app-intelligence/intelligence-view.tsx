@@ -1,13 +1,14 @@
 /** Any app of the stores: found by a search, looked at before, or kept as a report. */
 
 import { Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { AsoAudit } from '#common/aso-audit.ts';
 import { asRecord } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { type Report, saveReport } from '#renderer/data/hosted-api/reports.ts';
 import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
 import { type StoreHit, StoreHitRow, storeIdOf } from '#renderer/data/store-hits.tsx';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -77,8 +78,9 @@ type ExplorerProps = Pick<IntelligenceViewProps, 'userId' | 'apps'> & {
 const STORES = ['apple', 'google'] as const;
 
 function Explorer({ userId, apps, onOpenApp, onOpenReport }: ExplorerProps) {
-  const [text, setText] = useState('');
-  const [platform, setPlatform] = useState<StorePlatform>('apple');
+  // Whoever comes back from an app that was found goes on with the others.
+  const [text, setText] = useUnsaved('app search', '');
+  const [platform, setPlatform] = useUnsaved<StorePlatform>('app search store', 'apple');
   const query = text.trim();
   return (
     <DashboardPageContent maxWidth="5xl">

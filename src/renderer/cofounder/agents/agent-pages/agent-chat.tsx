@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { ConversationScroller } from '#renderer/ui/chat/conversation-scroller.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -23,7 +24,7 @@ export function AgentChat({ agentId }: { agentId: string }) {
     extraActions: <AppPicker apps={apps} value={appId} onChange={setAppId} />,
   });
   const [turns, setTurns] = useState<readonly Turn[]>([]);
-  const [input, setInput] = useState('');
+  const [input, setInput] = useUnsaved(`agent ${agentId}`, '');
   const box = useRef<HTMLTextAreaElement>(null);
   const { mutateAsync: ask, isPending } = useAskCofounder();
 

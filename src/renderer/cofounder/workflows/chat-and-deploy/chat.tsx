@@ -1,5 +1,6 @@
 import { ArrowUp } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
+import { useUnsaved } from '#renderer/data/unsaved.ts';
 import { Button, Textarea } from '#renderer/ui/controls.tsx';
 import { useWorkflowStore } from '../store.ts';
 import { interpretPrompt, SUGGESTIONS } from './prompts.ts';
@@ -15,7 +16,7 @@ const INTRO: Message = {
 /** Makes a block of each wish. */
 export function WorkflowChat() {
   const [messages, setMessages] = useState([INTRO]);
-  const [input, setInput] = useState('');
+  const [input, setInput] = useUnsaved('workflow chat', '');
   const apply = (wish: string) => {
     const prompt = wish.trim();
     if (!prompt) return;
