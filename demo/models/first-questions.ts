@@ -260,7 +260,10 @@ const TALKS: readonly Talk[] = [
     about:
       /\b(?:ads?|campaigns?)\b.*\b(?:stop|pause|cut|profitab\w*|worth|pay|earn)\b|\b(?:stop|pause|cut)\b.*\b(?:ads?|campaigns?)\b/i,
     tool: 'apple_ads_profitability',
-    input: () => ({ level: 'campaign' }),
+    input: (question) => ({
+      level: 'campaign',
+      ...(ABOUT_ALL_APPS.test(question) && { appId: 'all' }),
+    }),
     say: adsVerdict,
   },
   {

@@ -4,7 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { DEFAULT_MIN_RATING } from '#common/ads-playbook.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
@@ -26,7 +26,7 @@ import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/creden
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { optional } from '#server/optional.ts';
-import { storeBuildsOf } from '#server/store-builds.ts';
+import { storeBuildsOf, storeIdOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 import { knownPart, periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
@@ -35,6 +35,7 @@ type Context = { ownerEmail: string; appId: string };
 
 const ALL_APPS = 'all';
 
+const appInput = z.string().optional().describe('Whose, or "all"; the current app when left out.');
 const campaignInput = z
   .string()
   .optional()
@@ -64,20 +65,46 @@ export async function syncedDays(
   return knownPart(known ?? { from: yesterday, to: yesterday }, period);
 }
 
+/** Campaigns, keywords and search terms aren't synced at the same moment. */
+const SYNCED_APART_DAYS = 7;
+
+/** Those of an app that were shown around the days, by its number in the store. */
+export async function campaignIdsOf(
+  ownerEmail: string,
+  storeAppId: string,
+  days: DayWindow,
+): Promise<string[]> {
+  const { data: campaigns } = await supabase.rpc('apple_ads_campaign_sums', {
+    p_owner_email: ownerEmail,
+    p_from: addDays(days.from, -SYNCED_APART_DAYS),
+    p_to: addDays(days.to, SYNCED_APART_DAYS),
+    p_app_id: storeAppId,
+  });
+  return campaigns.flatMap((campaign) => campaign.campaign_id ?? []);
+}
+
 export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {
+  /** By its number in the store; null for every app. */
+  const advertisedApp = async (named = currentAppId) =>
+    named === ALL_APPS ? null : storeIdOf(ownerEmail, named, 'apple');
+  /** Null for those of every app. */
+  const askedCampaigns = async (appId: string | undefined, days: DayWindow) => {
+    const storeAppId = await advertisedApp(appId);
+    return {
+      appFilter: storeAppId ?? ALL_APPS,
+      campaignIds: storeAppId === null ? null : await campaignIdsOf(ownerEmail, storeAppId, days),
+    };
+  };
   return {
     apple_ads_campaigns: tool({
       metadata: rights({ autonomous: true }),
       description:
         'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought: spend, installs, taps, impressions, cost per install and per tap, tap and conversion rates.',
       inputSchema: z.object({
-        appId: z
-          .string()
-          .optional()
-          .describe('The app that they are for, or "all"; the current app when left out.'),
+        appId: appInput,
         ...periodInputs(),
       }),
-      execute: async ({ appId: named = currentAppId, ...period }) => {
+      execute: async ({ appId: named, ...period }) => {
         const window = await syncedDays(ownerEmail, period);
         const { data } = await supabase.rpc('apple_ads_campaign_sums', {
           p_owner_email: ownerEmail,
@@ -89,12 +116,11 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
             "No Apple Search Ads metrics in this window — Apple Search Ads may not be connected, or the sync hasn't run yet.";
           return { ...window, note, campaigns: [] };
         }
-        const appleId =
-          named === ALL_APPS ? null : (await storeBuildsOf(ownerEmail, named)).appleId;
-        const own = data.filter(({ app_adam_id }) => named === ALL_APPS || app_adam_id === appleId);
+        const appId = await advertisedApp(named);
+        const own = data.filter(({ app_adam_id }) => appId === null || app_adam_id === appId);
         return {
           ...window,
-          appFilter: appleId ?? named,
+          appFilter: appId ?? ALL_APPS,
           totals: { currency: own[0]?.currency ?? 'USD', ...deriveMetrics(own) },
           count: own.length,
           campaigns: own.map((row) => ({
@@ -115,6 +141,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
       description:
         'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid. For one campaign also its ad groups and keywords with their bids as they are now, those included that have never been shown.',
       inputSchema: z.object({
+        appId: appInput,
         campaignId: campaignInput,
         ...periodInputs(),
         limit: z.number().min(1).max(100).default(25),
@@ -123,8 +150,11 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .default('spend')
           .describe('"cpi" lists the most expensive installs first.'),
       }),
-      execute: async ({ campaignId, limit, sort, ...period }) => {
+      execute: async ({ appId, campaignId, limit, sort, ...period }) => {
         const window = await syncedDays(ownerEmail, period, 'keyword');
+        const { campaignIds, ...asked } = campaignId
+          ? { campaignIds: [campaignId] }
+          : await askedCampaigns(appId, window);
         const targeting =
           campaignId &&
           (await optional(
@@ -136,16 +166,17 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           p_owner_email: ownerEmail,
           p_from: window.from,
           p_to: period.to ?? null,
-          p_campaign_ids: campaignId ? [campaignId] : null,
+          p_campaign_ids: campaignIds,
           p_sort: sort,
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0) {
           const note = 'No keyword metrics in this window.';
-          return { ...window, note, keywords: [], ...(targeting && { targeting }) };
+          return { ...window, ...asked, note, keywords: [], ...(targeting && { targeting }) };
         }
         return {
           ...window,
+          ...asked,
           sort,
           count: data[0]?.total,
           keywords: data.map((row) => ({
@@ -169,28 +200,33 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
       description:
         'What people typed when they saw the ads, with spend, taps and installs: terms without installs are candidates for negative keywords, untargeted ones with installs for keywords.',
       inputSchema: z.object({
+        appId: appInput,
         campaignId: campaignInput,
         ...periodInputs(),
         limit: z.number().min(1).max(100).default(30),
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
-      execute: async ({ campaignId, limit, onlyWasteful, ...period }) => {
+      execute: async ({ appId, campaignId, limit, onlyWasteful, ...period }) => {
         const window = await syncedDays(ownerEmail, period, 'search_term');
+        const { campaignIds, ...asked } = campaignId
+          ? { campaignIds: [campaignId] }
+          : await askedCampaigns(appId, window);
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
           p_to: period.to ?? null,
-          p_campaign_ids: campaignId ? [campaignId] : null,
+          p_campaign_ids: campaignIds,
           p_is_wasteful: onlyWasteful,
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0 && !onlyWasteful) {
           const note =
             'No search-term metrics in this window. They are not stored here: which terms there were is unknown.';
-          return { ...window, note, searchTerms: [] };
+          return { ...window, ...asked, note, searchTerms: [] };
         }
         return {
           ...window,
+          ...asked,
           onlyWasteful,
           count: data[0]?.total ?? 0,
           searchTerms: data.map((row) => ({
@@ -218,22 +254,26 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .describe(
             'What one row is. "country" compares markets; the revenue of search terms is never known.',
           ),
+        appId: appInput,
         ...periodInputs(),
         limit: z.number().min(1).max(100).default(25),
       }),
-      execute: ({ level, limit, ...period }) =>
+      execute: ({ level, limit, appId: named, ...period }) =>
         withAppleAds(ownerEmail, async (credentials) => {
           const revenueCat = await getAllRevenueCatCredentialsFull(ownerEmail);
           if (revenueCat.length === 0) return { error: NO_REVENUECAT };
+          const appId = await advertisedApp(named);
           const { dateRange, currency, totals, insights, rows, meta } =
             await getAppleAdsProfitability({
               credentials,
               revenueCat,
               level,
+              ...(appId && { appId }),
               ...daysOfAds(period),
             });
           return {
             level,
+            appFilter: appId ?? ALL_APPS,
             dateRange,
             currency,
             totals,

@@ -92,10 +92,20 @@ test.each([
   ['installs', ['tide', 'plant', 'moon']],
   ['cpi', ['plant', 'tide', 'moon']],
 ])('keywords by %s', async (sort, expected) => {
-  const { keywords } = (await call('apple_ads_keyword_performance', { sort })) as {
+  const { keywords } = (await call('apple_ads_keyword_performance', { sort, appId: 'all' })) as {
     keywords: { keyword: string }[];
   };
   expect(keywords.map(({ keyword }) => keyword)).toEqual(expected);
+});
+
+test('keywords, search terms and returns are those of the app that the question is about', async () => {
+  const keywords = await call('apple_ads_keyword_performance');
+  expect(keywords).toMatchObject({ appFilter: app?.appleId, count: 2 });
+  const others = { appId: other?.appleId };
+  expect(await call('apple_ads_keyword_performance', others)).toMatchObject({
+    keywords: [{ keyword: 'plant' }],
+  });
+  expect(await call('apple_ads_search_terms', others)).toMatchObject({ searchTerms: [] });
 });
 
 test('what was spent, and on which keywords, is told of the days that are asked for', async () => {

@@ -109,7 +109,7 @@ async function computeProfitability(
     ({ appAdamId }) => !request.appId || appAdamId === request.appId,
   );
   if (listed.length === 0) {
-    const message = 'No Apple Search Ads campaigns were found for this account.';
+    const message = `No Apple Search Ads campaigns were found for this ${request.appId ? 'app' : 'account'}.`;
     throw new AppleSearchAdsError(404, 'ASA_NO_CAMPAIGNS', message);
   }
   const warnings: string[] = [];

@@ -1,7 +1,6 @@
 /** What one app's Apple Ads cost and brought, keyword by keyword, for the specialist of ads. */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import type { DayWindow } from '#common/days.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { getRoaspilotRecommendations } from '#integrations/apple-ads/playbook.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
@@ -9,7 +8,11 @@ import { hasSyncedCampaigns } from '#integrations/apple-ads/synced-campaigns.ts'
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { deriveMetrics, syncedDays } from '../../../chat/ask-tools-apple-ads-read.ts';
+import {
+  campaignIdsOf,
+  deriveMetrics,
+  syncedDays,
+} from '../../../chat/ask-tools-apple-ads-read.ts';
 import type { BriefedListing } from '../task/collect.ts';
 
 type Advertised = { app: BriefedListing };
@@ -25,7 +28,7 @@ export async function readAppleAdsKeywords({ app }: Advertised) {
   const { data } = await supabase.rpc('apple_ads_keyword_sums', {
     p_owner_email: app.ownerEmail,
     p_from: days.from,
-    p_campaign_ids: await campaignsOf(app, days),
+    p_campaign_ids: await campaignIdsOf(app.ownerEmail, app.storeAppId, days),
     p_sort: 'spend',
     p_limit: KEYWORDS,
   });
@@ -43,7 +46,7 @@ export async function readAppleAdsTerms({ app }: Advertised) {
   const { data } = await supabase.rpc('apple_ads_search_term_sums', {
     p_owner_email: app.ownerEmail,
     p_from: days.from,
-    p_campaign_ids: await campaignsOf(app, days),
+    p_campaign_ids: await campaignIdsOf(app.ownerEmail, app.storeAppId, days),
     p_is_wasteful: false,
     p_limit: TERMS,
   });
@@ -55,19 +58,6 @@ export async function readAppleAdsTerms({ app }: Advertised) {
     currency: row.currency,
     ...deriveMetrics([row]),
   }));
-}
-
-async function campaignsOf(
-  { ownerEmail, storeAppId }: BriefedListing,
-  days: DayWindow,
-): Promise<string[]> {
-  const { data: campaigns } = await supabase.rpc('apple_ads_campaign_sums', {
-    p_owner_email: ownerEmail,
-    p_from: days.from,
-    p_to: days.to,
-    p_app_id: storeAppId,
-  });
-  return campaigns.flatMap((campaign) => campaign.campaign_id ?? []);
 }
 
 /** Null where Apple Ads or the revenue isn't known. */
