@@ -28,6 +28,7 @@ import { knowledgeTalk } from './knowledge-talk.ts';
 import { salesTalk } from './sales-talk.ts';
 import { argumentsFor, canFillIn, type ValueHints, valueForSchema } from './schema-value.ts';
 import { activeApp, storeTalk } from './store-talk.ts';
+import { translationTalk } from './translation-talk.ts';
 import { visibilityTalk } from './visibility-talk.ts';
 import { whyTalk } from './why-talk.ts';
 
@@ -44,6 +45,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   knowledgeTalk,
   keywordTalk,
   visibilityTalk,
+  translationTalk,
   structuredAnswer,
   forcedCall,
   adsTalk,

@@ -28,11 +28,13 @@ export type Plan = {
 
 export async function analyze({ ownerEmail, appId, params }: Mission): Promise<Plan> {
   const { storeAppId } = await resolveAppListing(ownerEmail, appId);
-  const { latest } = await readStorePages(ownerEmail, {
+  const { latest: pages, nextVersion } = await readStorePages(ownerEmail, {
     app_id: storeAppId,
     store_app_id: null,
     platform: 'apple',
   });
+  // The languages go into the next version, and what the store says is new tells of the last one.
+  const latest = nextVersion ? pages : pages.map((page) => ({ ...page, whats_new: null }));
   const given = sanitizeTargetLocales(params.targetLocales);
   const found = given.length === 0 ? await findTargets(ownerEmail, appId) : undefined;
   const targets = found?.targetLocales ?? given;

@@ -131,6 +131,20 @@ test('a mission is proposed once, approved, and its failures are made up for by 
   expect(signals).toEqual([{ severity: 'medium' }, { severity: 'low' }]);
 });
 
+test('a mission that could publish nothing has failed, and a retry publishes', async () => {
+  const { mission } = await create({ targetLocales: ['de-DE'] });
+  const run = async () => {
+    await call('POST', `/missions/${mission.id}/approve`);
+    return executeAsoLocalizationMission(mission.id, 'job');
+  };
+  connect.fail({ on: 'POST /v1/appStoreVersionLocalizations', status: 409 });
+  expect(await run()).toMatchObject({ status: 'failed', summary: expect.stringMatching('drafts') });
+  expect(await run()).toMatchObject({
+    status: 'completed',
+    summary: expect.stringMatching('Sent'),
+  });
+});
+
 test('a run that was cut off goes on where it stopped', async () => {
   const { mission } = await create({ publish: false });
   await call('POST', `/missions/${mission.id}/approve`);

@@ -128,7 +128,8 @@ async function runSteps(
     ),
   }));
   const { summary } = await step(2, () => verify(mission, results));
-  return { summary, isFailed: results.every(({ status }) => status === 'failed') };
+  // A draft with an error was to be published.
+  return { summary, isFailed: results.every(({ error }) => error !== undefined) };
 }
 
 async function report(mission: Mission, outcome: Ending): Promise<Ending> {
