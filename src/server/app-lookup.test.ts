@@ -112,6 +112,7 @@ test('every id of a product leads to the same one', async () => {
   expect(await getOtherPlatformSiblingListing(owner, '201', 'apple')).toBeNull();
   expect(await resolveGooglePlayPackageName(owner, '101')).toBe('com.a.tides');
   expect(await resolveGooglePlayPackageName(owner, '201', 'com.a.other')).toBe('com.a.other');
+  expect(await resolveGooglePlayPackageName(owner, '201', 'com.a.tides')).toBeNull();
   const repos = {
     '101': { owner: ' a ', repo: 'b', installationId: 7 },
     '201': { owner: 'a', repo: ' ' },

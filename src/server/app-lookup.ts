@@ -150,7 +150,10 @@ export async function resolveGooglePlayPackageName(
   const current = findOwnerApp(apps, appId);
   const builds = current ? buildsOf(apps, current.app_id) : [];
   const sibling = builds.find((build) => parseStorePlatform(build.platform) === 'google');
-  return pickGooglePlayPackageName(appId, defaultPackageName, current, sibling ?? null);
+  // Another product's page isn't this one's.
+  const isAnothers = apps.some(({ store_app_id }) => store_app_id === defaultPackageName);
+  const fallback = isAnothers ? null : defaultPackageName;
+  return pickGooglePlayPackageName(appId, fallback, current, sibling ?? null);
 }
 
 /**

@@ -53,8 +53,7 @@ export async function withLiveText(
     return replacing(textIn(pages?.latest ?? [], action), action);
   }
   if (action.type === 'google_play_metadata_update') {
-    const reading = googlePlayText(ownerEmail, appId, action);
-    return replacing(await optional('the present text', null, reading), action);
+    return withGooglePlayText(ownerEmail, appId, action);
   }
   if (action.type === 'asc_review_reply') {
     const { presentReply: _, ...reply } = action;
@@ -80,7 +79,8 @@ export async function renewLiveTexts(ownerEmail: string, appId: string): Promise
     .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
     .overrideTypes<{ payload: AppStoreChange | GooglePlayChange }>();
   for (const { id, payload } of waiting) {
-    const renewed = await withLiveText(ownerEmail, appId, payload);
+    const renewing = withLiveText(ownerEmail, appId, payload);
+    const renewed = await optional('the renewal of a proposal', payload, renewing);
     await supabase
       .from('cofounder_actions')
       .update({ payload: renewed })
@@ -88,14 +88,17 @@ export async function renewLiveTexts(ownerEmail: string, appId: string): Promise
   }
 }
 
-async function googlePlayText(
-  ownerEmail: string,
-  appId: string,
-  { field, language }: GooglePlayChange,
-): Promise<string | null> {
-  const key = await getGooglePlayCredentialsFull(ownerEmail);
-  const packageName =
-    key && (await resolveGooglePlayPackageName(ownerEmail, appId, key.defaultPackageName));
-  if (!packageName) return null;
-  return (await getListing(key, packageName, language))[GOOGLE_PLAY_TEXT[field]] ?? '';
+async function withGooglePlayText(ownerEmail: string, appId: string, action: GooglePlayChange) {
+  const { field, language } = action;
+  const reading = getGooglePlayCredentialsFull(ownerEmail);
+  const key = await optional('the key for Google Play', null, reading);
+  if (!key) return replacing(null, action);
+  const { defaultPackageName } = key;
+  const packageName = await resolveGooglePlayPackageName(ownerEmail, appId, defaultPackageName);
+  // Nobody can carry it out.
+  if (!packageName) throw new Error("The app isn't on Google Play, as far as My Apps knows.");
+  const text = getListing(key, packageName, language).then(
+    (listing) => listing[GOOGLE_PLAY_TEXT[field]] ?? '',
+  );
+  return replacing(await optional('the present text', null, text), action);
 }
