@@ -8,22 +8,28 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 const SLOWEST = [
   'e2e/kit.test.ts',
   // Makes the pages and the account that the others then have.
-  'e2e/app-page.test.ts',
+  'e2e/marketing.test.ts',
   'src/server/database/local-database.test.ts',
   'src/main/cofounder-worker/manager.test.ts',
   'src/main/ugc/final-edit-render.test.ts',
   'src/local-service/server.test.ts',
   'src/main/datasets/apple-ads/sync.test.ts',
   'src/integrations/hosted/app-store-connect/cloud-metrics-sync.test.ts',
+  // Each runs the tests of several modules.
+  'e2e/decisions.test.ts',
+  'e2e/apps.test.ts',
+  'e2e/launchmate.test.ts',
+  'e2e/figures.test.ts',
 ];
 
-const isSlow = ({ moduleId }: TestSpecification) => SLOWEST.some((file) => moduleId.endsWith(file));
+const placeOf = ({ moduleId }: TestSpecification) =>
+  SLOWEST.findIndex((file) => moduleId.endsWith(file));
 
 export default class SlowestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const { slow = [], others = [] } = Object.groupBy(await super.sort(files), (file) =>
-      isSlow(file) ? 'slow' : 'others',
+      placeOf(file) < 0 ? 'others' : 'slow',
     );
-    return [...slow, ...others];
+    return [...slow.toSorted((one, other) => placeOf(one) - placeOf(other)), ...others];
   }
 }

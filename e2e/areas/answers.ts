@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 40 });
-const running = besideOutsideServices({ company, customersPerProject: 5 });
+const { company } = running;
 
 const { button, main } = partsOf(() => running.instance.page);
 
@@ -17,14 +15,14 @@ async function ask(question: string, answer: string | RegExp) {
 
 test('the co-founder answers with the figures of the screens', async () => {
   const { call } = running.instance;
-  for (const [provider, capability] of [
-    ['google_play', 'reports'],
-    ['revenuecat', 'revenue'],
-  ] as const) {
-    await call('runLocalSync', { provider, capability });
-  }
-  const states = async () =>
-    (await call('getDesktopOverview')).syncRuns.map(({ status }) => status);
+  const started = [
+    await call('runLocalSync', { provider: 'google_play', capability: 'reports' }),
+    await call('runLocalSync', { provider: 'revenuecat', capability: 'revenue' }),
+  ].map(({ run }) => run.id);
+  const states = async () => {
+    const { syncRuns } = await call('getDesktopOverview');
+    return syncRuns.filter(({ id }) => started.includes(id)).map(({ status }) => status);
+  };
   await expect.poll(states).toEqual(['success', 'success']);
   await button('Launchmate').click();
   await main().getByRole('button', { name: 'Chat' }).click();

@@ -1,8 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({});
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 beforeAll(() => button('UGC').click());
 

@@ -1,15 +1,14 @@
 import { beforeAll, expect, test } from 'vitest';
 import { addDays } from '#common/days.ts';
-import { createCompany, storeDay } from '../demo/company.ts';
-import { lastInstallsDay, playTotals } from '../demo/google-play-reports.ts';
-import { CHARTS } from '../demo/revenuecat-figures.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { storeDay } from '../../demo/company.ts';
+import { lastInstallsDay, playTotals } from '../../demo/google-play-reports.ts';
+import { CHARTS } from '../../demo/revenuecat-figures.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 40 });
+const { company } = running;
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-const running = besideOutsideServices({ company, customersPerProject: 40 });
 
 beforeAll(() => button('Local Data').click());
 

@@ -1,9 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 beforeAll(() => button('Launchmate').click());
 
@@ -13,7 +10,7 @@ const focused = (text: string) =>
 
 test('one proposal after the other is decided without a search for the next', async () => {
   const { page } = running.instance;
-  for (const what of ['widget', 'alarm']) {
+  for (const what of ['compass', 'legend']) {
     await section('Chat');
     await page.getByLabel('Question').fill(`Create an issue in Linear to fix the ${what}`);
     await page.keyboard.press('Enter');
@@ -27,9 +24,9 @@ test('one proposal after the other is decided without a search for the next', as
   await button('Decline').first().waitFor();
   await focused('Pending');
   const isAtDecline = () => button('Decline').and(page.locator(':focus')).count();
-  for (const next of ['Fix the widget', 'Pending']) {
+  for (const next of ['Fix the compass', 'Pending']) {
     // Past the boxes that choose several, the card and its first button.
-    for (let tabs = 0; tabs < 5 && !(await isAtDecline()); tabs++) await page.keyboard.press('Tab');
+    for (let tabs = 0; tabs < 8 && !(await isAtDecline()); tabs++) await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
     await focused(next);
   }

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
+import { running } from '../outside.ts';
 
-const company = createCompany({ days: 10 });
-const running = besideOutsideServices({ company, customersPerProject: 5 });
+const { company } = running;
 
 test('the demo starts with its owner signed in, the apps listed and every key saved', async () => {
   const { page, call } = running.instance;

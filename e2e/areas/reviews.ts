@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
-import { createCompany, type Review, reviewsOf } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { type Review, reviewsOf } from '../../demo/company.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 400 });
+const { company } = running;
 const [tidewatch] = company.apps;
 if (!tidewatch) throw new Error('The company has no app.');
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 
 const { button, main } = partsOf(() => running.instance.page);
 const reviews = () => main().getByRole('article');

@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 5 });
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 const { button, main } = partsOf(() => running.instance.page);
 const tab = (name: string) => main().getByRole('tab', { name, exact: true });
 

@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 40 });
+const { company } = running;
 const [app] = company.apps;
 if (!app) throw new Error('The company has no app.');
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 
 const { button, main, section } = partsOf(() => running.instance.page);
 
@@ -46,6 +44,7 @@ test('with a model key the first briefing is a click away, and has the store’s
     .getByText(`${downloads?.value?.toLocaleString('en-US')} in 7 days`)
     .waitFor();
   await main().getByText('Engineering Intelligence Agent').waitFor();
-  await main().getByRole('list', { name: 'Waiting for you' }).getByText('Approve').waitFor();
+  const waiting = main().getByRole('list', { name: 'Waiting for you' });
+  await button('Approve', waiting).first().waitFor();
   expect(running.instance.problems).toEqual([]);
 });

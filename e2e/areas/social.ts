@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ customersPerProject: 5 });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 const { button, main } = partsOf(() => running.instance.page);
 const textbox = (name: string) => main().getByRole('textbox', { name, exact: true });

@@ -1,10 +1,8 @@
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ customersPerProject: 5 });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 const { button, main } = partsOf(() => running.instance.page);
 const tab = (name: string) => running.instance.page.getByRole('tab', { name, exact: true }).click();

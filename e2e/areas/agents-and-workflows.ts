@@ -1,10 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 20 });
-const running = besideOutsideServices({ company });
+const { company } = running;
 
 beforeAll(() => button('Launchmate').click());
 

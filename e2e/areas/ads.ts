@@ -1,13 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { beforeAll, expect, test } from 'vitest';
-import { adDay, adRevenue, type Campaign, campaignsOf, createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { adDay, adRevenue, type Campaign, campaignsOf } from '../../demo/company.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 30 });
+const { company } = running;
 const campaigns = campaignsOf(company);
 const discovery = campaigns[1]?.id;
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 
 beforeAll(() => button('Ads Intelligence').click());
 

@@ -1,14 +1,13 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 beforeAll(() => button('Launchmate').click());
 
 const { button, main, section } = partsOf(() => running.instance.page);
 const column = (name: string) => main().getByRole('region', { name });
+const alarmIn = (name: string) =>
+  column(name).getByRole('listitem').filter({ hasText: 'Fix the alarm' });
 const filed = () => running.outside.linear.issues.map(({ title }) => title);
 
 async function propose(question: string, title: string) {
@@ -31,7 +30,10 @@ async function drag(title: string, ...columns: string[]) {
   await card.hover({ position: { x: 9, y: 9 } });
   await mouse.down();
   const { y = 0 } = (await card.boundingBox()) ?? {};
-  for (const name of columns) await mouse.move(await middleOf(name), y + 50, { steps: 10 });
+  for (const name of columns) {
+    await mouse.move(await middleOf(name), y + 50, { steps: 10 });
+    await column(name).getByRole('button', { name: title }).waitFor();
+  }
   await mouse.up();
 }
 
@@ -70,7 +72,7 @@ test('a card dragged over Approved and dropped on Declined is not carried out', 
   await propose('Create an issue in Linear to fix the alarm', 'Fix the alarm');
   await button(/1 pending$/, running.instance.page).click();
   await drag('Fix the alarm', 'Approved', 'Declined');
-  await column('Declined').getByRole('button', { name: 'Restore' }).click();
+  await alarmIn('Declined').getByRole('button', { name: 'Restore' }).click();
   // Until that is done the card can't be dragged.
   await column('Pending').getByRole('button', { name: 'Approve' }).click({ trial: true });
   expect(filed()).toEqual(before);
@@ -79,7 +81,7 @@ test('a card dragged over Approved and dropped on Declined is not carried out', 
 test('a revoked key keeps the action, and a new one lets it be tried again', async () => {
   const newKey = running.outside.linear.revoke();
   await drag('Fix the alarm', 'Approved');
-  const retry = column('Approved').getByRole('button', { name: 'Retry' });
+  const retry = alarmIn('Approved').getByRole('button', { name: 'Retry' });
   await retry.waitFor();
   await section('Integrations');
   await main().getByText('Connections need attention (1)').waitFor();

@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const company = createCompany({ days: 2 });
-const running = besideOutsideServices({ company, customersPerProject: 5 });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 const { button, main } = partsOf(() => running.instance.page);
 

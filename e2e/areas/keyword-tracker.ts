@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
-import { searchListings } from '../demo/app-store-listings.ts';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { searchListings } from '../../demo/app-store-listings.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 40 });
+const { company } = running;
 const [tidewatch] = company.apps;
 if (!tidewatch) throw new Error('The company has no app.');
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 
 const { button, main } = partsOf(() => running.instance.page);
 

@@ -1,9 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 beforeAll(() => button('Launchmate').click());
 
@@ -98,6 +95,6 @@ test('what a text teaches stands in the vault until the text is taken back', asy
   await button('Remove', page.getByRole('alertdialog')).click();
   await page.getByText('What it has read').waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
-  await main().getByText('The vault is empty').waitFor();
+  await main().getByText('2 records for all apps').waitFor({ state: 'detached' });
   expect(running.instance.problems).toEqual([]);
 });

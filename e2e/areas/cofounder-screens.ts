@@ -1,12 +1,10 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 20 });
+const { company } = running;
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-const running = besideOutsideServices({ company });
 
 beforeAll(() => button('Launchmate').click());
 
@@ -88,6 +86,7 @@ test('a proposal takes one decision, and says what came of it', async () => {
   await section('Settings');
   await section('Chat');
   await alarm.getByText(outcome).waitFor();
+  await proposals.getByRole('button', { name: 'Skip' }).click();
 });
 
 test('a question that a revoked key has stopped waits until the key is mended', async () => {

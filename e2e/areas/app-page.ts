@@ -1,15 +1,14 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany, storeDay } from '../demo/company.ts';
-import { lastInstallsDay, playTotals } from '../demo/google-play-reports.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
+import { storeDay } from '../../demo/company.ts';
+import { lastInstallsDay, playTotals } from '../../demo/google-play-reports.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-const company = createCompany({ days: 40 });
+const { company } = running;
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(() => button(tidewatch.name).click());
+beforeAll(() => button(tidewatch.name).first().click());
 
 const { button, main } = partsOf(() => running.instance.page);
 /** The page's own: cards below have tabs too. */
@@ -64,12 +63,18 @@ test('charts, reviews and revenue have their place', async () => {
 });
 
 test('the listing follows the storefront whose reviews show', async () => {
+  const { page } = running.instance;
   await tab('Reviews').click();
-  await running.instance.page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
-  await button('Storefront: United States').click();
-  await running.instance.page.keyboard.type('germany');
-  await running.instance.page.keyboard.press('Enter');
-  await running.instance.page.getByText('Version 1.9.4 · updated 2mo ago').waitFor();
+  await page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
+  const choose = async (before: string, country: string) => {
+    await button(`Storefront: ${before}`).click();
+    await page.keyboard.type(country);
+    await page.keyboard.press('Enter');
+  };
+  await choose('United States', 'Germany');
+  await page.getByText('Version 1.9.4 · updated 2mo ago').waitFor();
+  await choose('Germany', 'United States');
+  await page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
 });
 
 test('a planned release keeps what was written, and is recorded once it is out', async () => {

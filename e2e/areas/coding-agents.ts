@@ -1,9 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createCompany } from '../demo/company.ts';
-import { besideOutsideServices } from './outside.ts';
-import { partsOf } from './screen.ts';
-
-const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
 beforeAll(() => button('Launchmate').click());
 
