@@ -26,7 +26,9 @@ export function besideOutsideServices(
   let isNew = true;
   const start = async () => {
     running.outside = await startOutsideServices(options);
-    running.instance = await startInstance({ outside: running.outside });
+    // A plain shell, without what its owner has set up.
+    const environment = { SHELL: '/bin/sh' };
+    running.instance = await startInstance({ outside: running.outside, environment });
   };
   const stop = async () => {
     await running.instance?.stop();

@@ -40,6 +40,8 @@ test('a stranger’s app shows what its store tells, and is found again', async 
   await button('Save Report').click();
   await button('Save Report').waitFor({ state: 'detached' });
   await button('App Intelligence').first().click();
+  // Whoever comes back finds the search as it was.
+  await running.instance.page.getByRole('searchbox').fill('');
   await main().getByText('Recent (1)').waitFor();
   await main().getByText('Reports (1)').waitFor();
   expect(running.instance.problems).toEqual([]);

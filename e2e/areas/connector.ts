@@ -1,23 +1,20 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { ConnectorStatus } from '#bridge/connector.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { running } from '../outside.ts';
 
-let instance: Instance;
 let connector: ConnectorStatus;
 
 beforeAll(async () => {
-  instance = await startInstance();
   connector = await status();
 });
-afterAll(() => instance?.stop());
 
-const status = async () => (await instance.call('getDesktopOverview')).connector;
+const status = async () => (await running.instance.call('getDesktopOverview')).connector;
 
 type Request = { method?: string; headers?: Record<string, string>; body?: string };
 
 /** Opens a page that claims to come from the origin, and lets it call the connector. */
 async function pageOf(origin: string) {
-  const context = await instance.page.context().browser()?.newContext();
+  const context = await running.instance.page.context().browser()?.newContext();
   if (!context) throw new Error('no browser');
   await context.grantPermissions(['local-network-access'], { origin });
   await context.route(`${origin}/**`, (route) =>
@@ -75,7 +72,7 @@ test('a page from elsewhere reads nothing, under no name of this machine', async
   await close();
 
   // A name that leads here makes the connector the page's own origin: only the host tells.
-  const context = await instance.page.context().browser()?.newContext();
+  const context = await running.instance.page.context().browser()?.newContext();
   const page = await context?.newPage();
   const reply = await page?.goto(`http://evil.localhost:${port}/health`);
   expect(reply?.status()).toBe(421);
@@ -83,7 +80,7 @@ test('a page from elsewhere reads nothing, under no name of this machine', async
 });
 
 test('the coding agents’ configuration reaches the clipboard whole and the page masked', async () => {
-  const { page, call } = instance;
+  const { page, call } = running.instance;
   const { origin } = new URL(page.url());
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'], { origin });
   const key = 'orv_live_0123456789abcdefghij';

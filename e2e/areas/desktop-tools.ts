@@ -1,28 +1,17 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance, workersOf } from './harness.ts';
-import { partsOf } from './screen.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { workersOf } from '../harness.ts';
+import { running } from '../outside.ts';
+import { partsOf } from '../screen.ts';
 
-let outside: OutsideServices;
-let instance: Instance;
+beforeAll(() => button(/^Terminal/).waitFor());
 
-beforeAll(async () => {
-  outside = await startOutsideServices();
-  instance = await startInstance({ outside, environment: { SHELL: '/bin/sh' } });
-  await button(/^Terminal/).waitFor();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button } = partsOf(() => instance.page);
-const terminal = () => instance.page.getByRole('region', { name: 'Terminal' });
-const text = (words: string | RegExp) => instance.page.getByText(words).first();
-const shells = () => workersOf(instance, 'sh').length;
+const { button } = partsOf(() => running.instance.page);
+const terminal = () => running.instance.page.getByRole('region', { name: 'Terminal' });
+const text = (words: string | RegExp) => running.instance.page.getByText(words).first();
+const shells = () => workersOf(running.instance, 'sh').length;
 
 test('a shell outlives a look at the settings, and ends with its page', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await button(/^Terminal/).click();
   await expect.poll(shells).toBe(1);
   await terminal().locator('textarea:focus').waitFor();
@@ -40,7 +29,7 @@ test('a shell outlives a look at the settings, and ends with its page', async ()
 });
 
 test('from no model server to an answer about an app', async () => {
-  const { page, problems } = instance;
+  const { page, problems } = running.instance;
   await button('Local Chat').click();
   await button('Start Ollama').click();
   await button(/^Pull qwen3/).click();
@@ -53,7 +42,7 @@ test('from no model server to an answer about an app', async () => {
   await button('Detach local data').waitFor();
   await box.pressSequentially('Read me the App Store ID, please');
   await box.press('Enter');
-  const [app] = outside.company.apps;
+  const [app] = running.company.apps;
   await text(new RegExp(`stands at ${app?.appleId}`)).waitFor();
   await button('Reasoning').click();
   await text('I look through what I was given.').waitFor();

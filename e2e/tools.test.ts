@@ -3,5 +3,9 @@ import { besideOutsideServices } from './outside.ts';
 
 besideOutsideServices(
   { company: createCompany({ days: 2 }), customersPerProject: 5 },
-  { 'app-wizard': () => import('./areas/app-wizard.ts') },
+  {
+    connector: () => import('./areas/connector.ts'),
+    'desktop-tools': () => import('./areas/desktop-tools.ts'),
+    'app-wizard': () => import('./areas/app-wizard.ts'),
+  },
 );
