@@ -18,8 +18,6 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'demo/**/*.test.ts', 'scripts/**/*.test.ts'],
           isolate: false,
           maxWorkers,
-          // As the application's own workers have it: what a short test asks a database isn't worth optimizing.
-          execArgv: ['--wasm-tiering-budget=1000000000'],
           setupFiles: ['scripts/test-file.ts'],
           globalSetup: ['scripts/test-databases.ts'],
           testTimeout: 60_000,

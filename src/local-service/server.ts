@@ -185,8 +185,9 @@ async function openData(folder: string, signingSecret: Promise<string>): Promise
     setWebSupabaseClient(client);
     const secret = await signingSecret;
     process.env.COFOUNDER_CREDENTIALS_SECRET ??= secret;
+    // Postgres numbers its own functions, of which there are thousands, below 16384.
     const { rows } = await db.query<{ name: string }>(
-      "select proname as name from pg_proc where prosrc like '%secret_vault%'",
+      "select proname as name from pg_proc where oid >= 16384 and prosrc like '%secret_vault%'",
     );
     return {
       db,

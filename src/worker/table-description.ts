@@ -17,26 +17,24 @@ export type TableDescription = {
   uniqueKeys: readonly string[][];
 };
 
+/** `information_schema` has the same, but takes ten times as long, and each start asks for a dozen tables. */
 const COLUMNS_SQL = `
-  select column_name::text as "name", data_type::text as "dataType",
-         udt_name::text as "typeName",
-         is_nullable = 'NO' as "notNull", column_default is not null as "hasDefault"
-  from information_schema.columns
-  where table_schema = 'public' and table_name = $1
-  order by ordinal_position`;
+  select attname::text as "name", typname::text as "typeName",
+         case typcategory when 'A' then 'ARRAY' else format_type(atttypid, null) end as "dataType",
+         attnotnull as "notNull", atthasdef as "hasDefault"
+  from pg_attribute join pg_type on pg_type.oid = atttypid
+  where attrelid = to_regclass('public.' || quote_ident($1)) and attnum > 0 and not attisdropped
+  order by attnum`;
 
 const UNIQUE_KEYS_SQL = `
   select (
-    select array_agg(a.attname::text order by k.position)
-    from unnest(i.indkey::int2[]) with ordinality as k (number, position)
-    join pg_attribute a on a.attrelid = i.indrelid and a.attnum = k.number
+    select array_agg(attname::text order by array_position(indkey::int2[], attnum))
+    from pg_attribute where attrelid = indrelid and attnum = any(indkey)
   ) as columns
-  from pg_index i
-  join pg_class t on t.oid = i.indrelid
-  join pg_namespace n on n.oid = t.relnamespace
-  where n.nspname = 'public' and t.relname = $1
-    and i.indisunique and i.indpred is null and i.indexprs is null
-  order by i.indnkeyatts, i.indexrelid`;
+  from pg_index
+  where indrelid = to_regclass('public.' || quote_ident($1))
+    and indisunique and indpred is null and indexprs is null
+  order by indnkeyatts, indexrelid`;
 
 /** Null when there is no such table. */
 export async function describeTable(

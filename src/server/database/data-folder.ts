@@ -117,7 +117,6 @@ async function makeDatabase(folder: string, migrations: readonly LocalMigration[
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const db = await shareConnection(() => connectEmbedded(folder));
   try {
-    await db.exec('create extension if not exists vector');
     await applyMigrations(db, migrations);
     await db.exec('vacuum analyze');
   } finally {

@@ -1,5 +1,6 @@
 /** The Postgres that runs inside this process and keeps its files in a folder. */
 
+import { setFlagsFromString } from 'node:v8';
 import { sumOf } from '#common/figures.ts';
 import { createLogger } from '#node/logger.ts';
 import { type Connection, RESULT_PARSERS, type Row } from './connection.ts';
@@ -28,6 +29,14 @@ const ONE_CONNECTION = [
 /** Files of the log that are done with are used again, up to so many. */
 const SHORT_LOG = [...['-c', 'max_wal_size=64MB'], ...['-c', 'min_wal_size=32MB']];
 
+/**
+ * V8 compiles busy functions a second time, and a single one of the engine's takes a third of a second. By
+ * default that falls into the application's start; this, the most that it takes, is 160 times as much work.
+ */
+const OPTIMIZED_LATER = '--wasm-tiering-budget=2147483647';
+/** Everything else that was compiled by an earlier run is good only for V8's own settings. */
+const AS_BEFORE = '--wasm-tiering-budget=13000000';
+
 export async function connectEmbedded(folder: string): Promise<Connection> {
   const [{ PGlite, parse, protocol }, { vector }, { DURABLE_PARAMETERS, durableFiles }] =
     await Promise.all([
@@ -37,6 +46,7 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
     ]);
   const { serialize } = protocol;
   const health = watchHealth(folder);
+  setFlagsFromString(OPTIMIZED_LATER);
   const engine = new PGlite({
     fs: durableFiles(folder),
     extensions: { vector },
@@ -55,6 +65,8 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
     await engine.waitReady;
   } catch (error) {
     throw new DatabaseUnusable(folder, health.failure() ?? failureOf(error));
+  } finally {
+    setFlagsFromString(AS_BEFORE);
   }
 
   const run = (message: Uint8Array) => engine.execProtocolStream(message, { syncToFs: false });

@@ -99,7 +99,7 @@ test('a changed schema is applied whole or not at all, and other scripts once', 
 
   // A server may have sign-in functions of its own.
   await db.exec('drop function auth.uid; create function auth.uid(i int) returns int return 1');
-  await applyMigrations(db, []);
+  await applyMigrations(db, [{ ...once, name: 'w.sql', sql: 'create table w ()' }]);
   expect(await countOf(db, "pg_proc where proname = 'uid'")).toBe(1);
 });
 

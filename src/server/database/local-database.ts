@@ -87,7 +87,6 @@ async function migrate(
   migrations: readonly LocalMigration[],
 ): Promise<OpenedDatabase> {
   try {
-    await db.exec('create extension if not exists vector');
     return { db, migrations: await applyMigrations(db, migrations) };
   } catch (error) {
     // The first error says what happened.

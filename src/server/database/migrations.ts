@@ -23,8 +23,10 @@ export type MigrationReport = {
 
 const log = createLogger('cofounder:local-db');
 
-/** The part of the hosted service's auth schema on which the tables and the owner's seed rely. */
+/** What the tables rely on, with the part of the hosted service's auth schema that the owner's seed needs. */
 export const LOCAL_BOOTSTRAP_SQL = `
+create extension if not exists vector;
+
 create schema if not exists auth;
 
 create table if not exists auth.users (
@@ -103,9 +105,13 @@ type Attempt = {
   error: string | null;
 };
 
+/** What a script relies on counts as a part of it. */
+const checksumOf = ({ sql }: LocalMigration) => checksum(LOCAL_BOOTSTRAP_SQL + sql);
+
 /** An idempotent script follows its text; any other runs once, and again only after a failure. */
-function isUpToDate(migration: LocalMigration, sum: string, last: Attempt | undefined): boolean {
+function isUpToDate(migration: LocalMigration, last: Attempt | undefined): boolean {
   if (!last) return false;
+  const sum = checksumOf(migration);
   if (migration.idempotent) return last.status === 'applied' && last.checksum === sum;
   return last.status === 'applied' || last.checksum === sum;
 }
@@ -114,21 +120,17 @@ export async function applyMigrations(
   db: LocalDb,
   migrations: readonly LocalMigration[],
 ): Promise<MigrationReport> {
-  await db.exec(LOCAL_BOOTSTRAP_SQL);
-  const { rows } = await db.query<Attempt>(
-    'select name, checksum, status, error from public._local_migrations',
-  );
-  const lastAttempts = new Map(rows.map((row) => [row.name, row]));
-  const report: MigrationReport = { applied: [], failed: [], skipped: 0 };
+  const lastAttempts = await readAttempts(db);
+  const due = migrations.filter((one) => !isUpToDate(one, lastAttempts.get(one.name)));
+  const skipped = migrations.length - due.length;
+  const report: MigrationReport = { applied: [], failed: [], skipped };
+  // At most starts nothing is.
+  if (due.length > 0) await db.exec(LOCAL_BOOTSTRAP_SQL);
 
-  for (const migration of [...migrations].sort((a, b) => (a.name < b.name ? -1 : 1))) {
+  for (const migration of due.sort((a, b) => (a.name < b.name ? -1 : 1))) {
     const { name, sql } = migration;
-    const sum = checksum(sql);
+    const sum = checksumOf(migration);
     const last = lastAttempts.get(name);
-    if (isUpToDate(migration, sum, last)) {
-      report.skipped += 1;
-      continue;
-    }
     if (last?.status === 'failed') {
       log.warn('applying again what failed at the last attempt', { name, error: last.error });
     }
@@ -150,6 +152,15 @@ export async function applyMigrations(
     });
   }
   return report;
+}
+
+async function readAttempts(db: LocalDb): Promise<Map<string, Attempt>> {
+  const known = await db.query("select where to_regclass('public._local_migrations') is not null");
+  if (known.rows.length === 0) return new Map();
+  const { rows } = await db.query<Attempt>(
+    'select name, checksum, status, error from public._local_migrations',
+  );
+  return new Map(rows.map((row) => [row.name, row]));
 }
 
 /** All of the script or nothing, with its record. Returns what went wrong, or null. */

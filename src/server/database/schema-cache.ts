@@ -43,20 +43,18 @@ const PRIMARY_KEY_SQL = `
   order by k.position`;
 
 const columnsSql = (table: string, numbers: string) => `
-  (select array_agg(a.attname::text order by k.position)
-   from unnest(${numbers}) with ordinality as k (number, position)
-   join pg_attribute a on a.attrelid = ${table} and a.attnum = k.number)`;
+  (select array_agg(attname::text order by array_position(${numbers}, attnum))
+   from pg_attribute where attrelid = ${table} and attnum = any(${numbers}))`;
 
 const FOREIGN_KEYS_SQL = `
-  select c.conname::text as "name",
-         f.relname::text as "fromTable", ${columnsSql('f.oid', 'c.conkey')} as "fromColumns",
-         t.relname::text as "toTable",   ${columnsSql('t.oid', 'c.confkey')} as "toColumns"
-  from pg_constraint c
-  join pg_class f on f.oid = c.conrelid
-  join pg_class t on t.oid = c.confrelid
-  join pg_namespace n on n.oid = f.relnamespace
-  where c.contype = 'f' and n.nspname = $1
-  order by c.conname`;
+  select conname::text as "name",
+         (select relname::text from pg_class where oid = conrelid) as "fromTable",
+         ${columnsSql('conrelid', 'conkey')} as "fromColumns",
+         (select relname::text from pg_class where oid = confrelid) as "toTable",
+         ${columnsSql('confrelid', 'confkey')} as "toColumns"
+  from pg_constraint
+  where contype = 'f' and connamespace = $1::regnamespace
+  order by conname`;
 
 const FUNCTION_SQL = `
   select p.proargnames as "names",

@@ -184,6 +184,13 @@ export async function startLocalCofounder(
 /** Settings that the owner never opened name no time zone, and a brief at 8 is meant at home. */
 async function takeOwnTimeZone(db: LocalDb): Promise<void> {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  const { rows } = await db.query(
+    `select from pg_attrdef join pg_attribute on (attrelid, attnum) = (adrelid, adnum)
+     where adrelid = to_regclass('public.cofounder_preferences') and attname = 'timezone'
+       and pg_get_expr(adbin, adrelid) = quote_literal($1) || '::text'`,
+    [timeZone],
+  );
+  if (rows.length > 0) return;
   await db.exec(
     `alter table if exists cofounder_preferences alter column timezone set default '${timeZone}'`,
   );
