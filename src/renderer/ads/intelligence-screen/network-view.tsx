@@ -48,7 +48,7 @@ export function NetworkAdsView({
   const query = isLive ? live : synced;
   const { data, isPlaceholderData } = query;
   // Thousands of ads take a network minutes: what was shown before would pass for them.
-  const isLong = isLive && live.read > 0 && (!data || isPlaceholderData);
+  const isLong = live.isFetching && live.read > 0 && (!data || isPlaceholderData);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
     inlineMeta: !isLive && <LocalBadge />,
