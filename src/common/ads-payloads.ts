@@ -470,7 +470,11 @@ export type TikTokPerformance = {
   currency: string;
   rows: (Omit<AdsPerformanceRow, keyof typeof UNKNOWN> & Partial<AdsPerformanceRow>)[];
   totals: AdsTotals;
-  meta?: { warnings?: string[] };
+  meta?: {
+    warnings?: string[];
+    /** Of which `rows` may be a part. */
+    rawRowCount?: number;
+  };
 };
 
 export function mapTikTokPerformanceToAdsPayload(

@@ -73,9 +73,12 @@ export const tiktokAdsRoutes = {
     'PUT',
     '/connect/tiktok-ads/advertisers/selection',
   ),
-  /** Of so many complete days where the advertiser is: the one in use unless one is named. */
+  /**
+   * Of so many complete days where the advertiser is: the one in use unless one is named. Of the rows, `limit`
+   * that follow the first `offset`.
+   */
   getPerformance: coreRoute<
-    { level: string; days: number; advertiserId?: string },
+    { level: string; days: number; advertiserId?: string; offset?: number; limit?: number },
     TikTokPerformance
   >()('GET', '/connect/tiktok-ads/performance'),
 };

@@ -22,6 +22,7 @@ import {
 import { getTikTokAdsPerformance, type TikTokLevel } from '#integrations/tiktok-ads/performance.ts';
 import type { Handlers } from '#server/api/area.ts';
 import { ownerOf } from '#server/api/requests.ts';
+import { cache } from '#server/cache.ts';
 import { config } from '#server/config/config.ts';
 import { ok } from '#server/http.ts';
 
@@ -71,21 +72,31 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
     await setDefaultTikTokAdvertiser(ownerEmail, chosen.advertiser_id);
     return ok(c, await getTikTokAdsConnectionStatus(ownerEmail));
   },
-  getPerformance: async (c, { level, days, advertiserId }) => {
+  getPerformance: async (c, { level, days, advertiserId, offset, limit }) => {
     const connection = await requireTikTokAds(ownerOf(c));
     const asked = trimmedText(advertiserId) ?? undefined;
     const advertiser = await resolveTikTokAdvertiser(connection, asked);
-    const performance = await getTikTokAdsPerformance({
-      token: connection,
-      advertiserId: advertiser.advertiser_id,
-      level: level as TikTokLevel,
-      days: Number(days),
-      timeZone: advertiser.timezone,
-      currency: advertiser.currency,
-    });
-    return ok(c, { ...performance, rows: performance.rows.map(withoutUnknown) });
+    const read = () =>
+      getTikTokAdsPerformance({
+        token: connection,
+        advertiserId: advertiser.advertiser_id,
+        level: level as TikTokLevel,
+        days: Number(days),
+        timeZone: advertiser.timezone,
+        currency: advertiser.currency,
+      });
+    const first = Number(offset ?? 0);
+    const { ownerEmail } = connection;
+    const key = `tiktok-ads-parts:${ownerEmail}:${advertiser.advertiser_id}:${level}:${days}`;
+    // Whoever begins wants the newest; the parts that follow are those of the same answer.
+    if (first === 0) cache.invalidate(key);
+    const performance = await cache.get(key, PARTS_MS, read);
+    const last = limit ? first + Number(limit) : undefined;
+    return ok(c, { ...performance, rows: performance.rows.slice(first, last).map(withoutUnknown) });
   },
 };
+
+const PARTS_MS = 60_000;
 
 const withoutUnknown = (row: AdsPerformanceRow) =>
   Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as typeof row;

@@ -8,7 +8,6 @@ import { type AdsOrder, type AdsPage, adsPage } from '#common/ads-order.ts';
 import {
   type AdsIntelligencePayload,
   type AdsPerformanceRow,
-  mapTikTokPerformanceToAdsPayload,
   mergeAccountPayloads,
   tiktokCoverage,
 } from '#common/ads-payloads.ts';
@@ -21,6 +20,7 @@ import {
   readMetaAccounts,
   readMetaLevel,
 } from '#common/meta-ads-reading.ts';
+import { readTikTokLevel } from '#common/tiktok-ads-reading.ts';
 import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
@@ -145,8 +145,7 @@ async function readLive(
   }
   const status = await callApi(tiktokAdsRoutes.getStatus, {});
   if (!status.connected) return null;
-  const performance = await callApi(tiktokAdsRoutes.getPerformance, { days, level });
-  const payload = mapTikTokPerformanceToAdsPayload(performance, level);
+  const payload = await readTikTokLevel(callApi, { days, level });
   return { ...payload, warnings: [...tiktokCoverage(status), ...payload.warnings] };
 }
 

@@ -53,7 +53,7 @@ let tiktok: TikTokBusinessService;
 let rates: ExchangeRateService;
 beforeAll(async () => {
   meta = await startMetaGraph(company);
-  tiktok = await startTikTokBusiness(company, 12);
+  tiktok = await startTikTokBusiness(company, 700);
   rates = await startExchangeRates();
   const variables = { ...meta.variables, ...tiktok.variables, ...rates.variables };
   for (const [name, value] of Object.entries(variables)) {
@@ -130,4 +130,8 @@ test('TikTok’s figures are synced for the advertiser that its token was saved 
   await connect('tiktok-ads', { accessToken, advertiserId: advertiser.id });
   expect(await syncTikTokAds()).toMatchObject({ failures: [] });
   expect(syncedSpend('tiktok')).toBeCloseTo(costOf(advertiser));
+  // They come in three parts.
+  const ads = readSnapshot('tiktok_ads_level_snapshots', 'ad')?.rows ?? [];
+  expect(new Set(ads.map(({ id }) => id)).size).toBe(700);
+  expect(sumOf(ads.map(({ spend }) => spend))).toBeCloseTo(costOf(advertiser));
 });

@@ -1,8 +1,9 @@
 /** Copies what the advertiser's TikTok ads cost and brought into the local store. */
 
-import { mapTikTokPerformanceToAdsPayload, tiktokCoverage } from '#common/ads-payloads.ts';
+import { tiktokCoverage } from '#common/ads-payloads.ts';
 import { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { counted } from '#common/counted.ts';
+import { readTikTokLevel } from '#common/tiktok-ads-reading.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import type { SyncResult } from '#main/datasets/syncs.ts';
 import { askConnectApi, SYNC_DAYS } from './connect-api.ts';
@@ -23,12 +24,7 @@ export async function syncTikTokAds(): Promise<SyncResult> {
   const advance = countProgress('TikTok Ads', LEVELS.length, 'list');
   let rows = 0;
   for (const level of LEVELS) {
-    const performance = await ask(tiktokAdsRoutes.getPerformance, {
-      days: SYNC_DAYS,
-      level,
-      advertiserId,
-    });
-    const payload = mapTikTokPerformanceToAdsPayload(performance, level);
+    const payload = await readTikTokLevel(ask, { days: SYNC_DAYS, level, advertiserId });
     const warnings = [...tiktokCoverage(status), ...payload.warnings];
     writeSnapshot('tiktok_ads_level_snapshots', SYNC_DAYS, { ...payload, warnings });
     rows += payload.rows.length;
