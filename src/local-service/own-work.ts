@@ -1,17 +1,19 @@
 /** What the service does without being asked. */
 
-import type { LocalDb } from '#server/database/connection.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { keepRanksFresh } from './daily-ranks.ts';
 import { keepSchedule } from './social/publishing.ts';
 import { resumeDiscoveries } from './web-api/keyword-searches.ts';
 
-export function startOwnWork(database: () => Promise<LocalDb>, mediaFolder: string): void {
-  void optional('cut-off keyword searches', undefined, database().then(resumeDiscoveries));
-  void optional(
-    'planned posts',
-    undefined,
-    database().then(() => keepSchedule(mediaFolder)),
+/** A database that doesn't open now may do so later: without this, no planned post would go out until the next start. */
+export function startOwnWork(database: () => Promise<unknown>, mediaFolder: string): void {
+  database().then(
+    () => {
+      void optional('cut-off keyword searches', undefined, resumeDiscoveries());
+      void keepSchedule(mediaFolder);
+      keepRanksFresh();
+    },
+    () => void setTimeout(startOwnWork, MINUTE_MS, database, mediaFolder).unref(),
   );
-  keepRanksFresh();
 }

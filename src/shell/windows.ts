@@ -90,8 +90,11 @@ export function browserWindows(
   const failed: ((reason: string) => void)[] = [];
   let running: Promise<Browser> | null = null;
   let begun = launched;
+  let isClosing = false;
 
   async function openIn(window: OpenWindow): Promise<void> {
+    // Somebody calls for the window from the tray while the application ends.
+    if (isClosing) return;
     const { path, width, height } = window.options;
     const current = running && (await running.catch(() => null));
     if (current && !current.hasEnded()) {
@@ -221,6 +224,7 @@ export function browserWindows(
     onNoneLeft: (listener) => noneLeft.push(listener),
     onFailed: (listener) => failed.push(listener),
     close: async () => {
+      isClosing = true;
       const browser = await running?.catch(() => null);
       await browser?.close();
     },

@@ -47,15 +47,17 @@ export const sendPost = (mediaFolder: string, postId: string): Promise<void> =>
 
 /** Runs as long as the process. */
 export async function keepSchedule(mediaFolder: string): Promise<void> {
+  let hasCutOffPosts = true;
   const look = async () => {
     try {
+      if (hasCutOffPosts) await failCutOffPosts();
+      hasCutOffPosts = false;
       await sendDuePosts(mediaFolder);
     } catch (error) {
       log.warn('planned posts are looked at again in a moment', error);
     }
     setTimeout(look, LOOK_MS).unref();
   };
-  await failCutOffPosts();
   await look();
 }
 

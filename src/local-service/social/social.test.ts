@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Hono } from 'hono';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Page } from '#common/api/route.ts';
 import type { SocialAccount, SocialMediaAsset, SocialPost } from '#common/social.ts';
 import { errorHandler } from '#server/api/errors.ts';
@@ -12,6 +12,7 @@ import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { type LinkedInService, startLinkedIn } from '../../../demo/linkedin.ts';
 import { startX, type XService } from '../../../demo/x.ts';
 import { connectApi } from '../connect/routes.ts';
+import { startOwnWork } from '../own-work.ts';
 import { failCutOffPosts, sendDuePosts } from './publishing.ts';
 import { socialRoutes } from './routes.ts';
 
@@ -416,4 +417,19 @@ test('files are found by their names, in whatever folder they lie', async () => 
   const found = async (search: string): Promise<number> =>
     (await call('GET', `/social/media?search=${search}`)).meta.total;
   expect([await found('low_'), await found('lowwater'), await found('l_w')]).toEqual([1, 0, 0]);
+});
+
+test('planned posts go out also where the database opened late', async () => {
+  const [account]: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const content = 'Planned before a slow start';
+  await call('POST', '/social/posts', {
+    ...{ intent: 'schedule', content, scheduled_for: minutesFromNow(-1) },
+    account_ids: [account?.id],
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  startOwnWork(vi.fn(async () => db).mockRejectedValueOnce(new Error('in use')), folder);
+  await vi.advanceTimersByTimeAsync(60_000);
+  const sent = () => x.posts.filter(({ text }) => text === content);
+  await vi.waitFor(() => expect(sent()).toHaveLength(1), 10_000);
 });
