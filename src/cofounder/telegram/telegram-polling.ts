@@ -57,7 +57,11 @@ async function poll(ownerEmail: string, signal: AbortSignal): Promise<void> {
       if (bot.token !== known?.token) {
         offset = 0;
         // As long as Telegram has an address to call, it answers nobody who asks.
-        await callBot(bot, 'deleteWebhook');
+        const deleted = await callBot(bot, 'deleteWebhook');
+        if (!deleted.ok) {
+          await pause(await afterRefusal(ownerEmail, deleted));
+          continue;
+        }
         known = bot;
       }
       const askedAt = Date.now();

@@ -14,6 +14,7 @@ import { proposePatch } from '../knowledge/patches.ts';
 import { getCompanyProfile } from '../knowledge/profiles.ts';
 import { notifyMissionFinished, notifyMissionProposed } from '../messaging/mission-notices.ts';
 import {
+  callBot,
   parseTelegramCallbackData,
   probeTelegramBot,
   sendMessage,
@@ -93,6 +94,15 @@ test('a chat is paired once by a link, and unpaired by its owner', async () => {
   await heard('Disconnected.');
   telegram.say('How was yesterday?');
   await heard("This chat isn't paired with any account.");
+});
+
+test('a bot that another program had called listens here, also after a first attempt that failed', async () => {
+  await stopPolling();
+  await callBot(bot(), 'setWebhook', { url: 'https://elsewhere.invalid/bot' });
+  telegram.fail({ on: '/deleteWebhook', status: 502 });
+  stopPolling = startTelegramPolling(ownerEmail);
+  telegram.say('/pending');
+  await heard("This chat isn't paired. Send /start.");
 });
 
 test('what was written while the machine was off approves nothing', async () => {
