@@ -44,10 +44,17 @@ const reportOf = async (title: string, more = {}) => {
 };
 
 /** What the hosted service itself finds in its tables. */
-async function rows(query: string): Promise<Record<string, unknown>[]> {
-  const headers = { apikey: running.hosted.environment.SUPABASE_SERVICE_ROLE_KEY ?? '' };
-  return (await fetch(`${running.hosted.address}/rest/v1/${query}`, { headers })).json();
-}
+const rows = async (query: string): Promise<Record<string, unknown>[]> =>
+  (await askTables(query)).json();
+
+const askTables = (query: string, row?: object) =>
+  fetch(`${running.hosted.address}/rest/v1/${query}`, {
+    headers: {
+      apikey: running.hosted.environment.SUPABASE_SERVICE_ROLE_KEY ?? '',
+      'content-type': 'application/json',
+    },
+    ...(row && { method: 'POST', body: JSON.stringify(row) }),
+  });
 
 const workspaceId = async () => {
   const [workspace] = await rows(`workspaces?owner_email=eq.${company.ownerEmail}`);
@@ -149,11 +156,17 @@ test('a viewer changes nothing and can leave', async () => {
   expect(await reports()).toHaveLength(2);
   expect(await send('POST', '/rest/v1/reports', await reportOf('No'))).toBeGreaterThanOrEqual(400);
 
+  const [seat] = await rows(`workspace_members?role=eq.viewer&workspace_id=eq.${team}`);
   await button('Leave workspace').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
   await main().getByText('No apps yet').waitFor();
   expect(await rows(`workspace_members?workspace_id=eq.${team}`)).toHaveLength(2);
   await button(/^Workspace: /).click();
   await expect.poll(() => page.getByRole('menuitem').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  // Another invitation, which is accepted in a browser.
+  await askTables('workspace_members', seat);
+  await button(/^Workspace: /).click();
+  await expect.poll(() => page.getByRole('menuitem').count()).toBe(2);
   expect(running.instance.problems).toEqual([]);
 });

@@ -1,6 +1,8 @@
 import { Check, ChevronsUpDown } from 'lucide-react';
 import { counted } from '#common/counted.ts';
+import { supabase, useSession } from '#renderer/data/session.ts';
 import {
+  loadWorkspaces,
   switchWorkspace,
   useWorkspaceStore,
   type WorkspaceSummary,
@@ -27,9 +29,14 @@ export function describeWorkspace(workspace: WorkspaceSummary): string {
 
 export function WorkspaceSwitcher({ isCollapsed }: { isCollapsed: boolean }) {
   const { workspaces, active } = useWorkspaceStore();
+  const { sessionUserId } = useSession();
+  /** An invitation is accepted in the browser, and nobody tells this window. */
+  const lookAgain = (isOpen: boolean) => {
+    if (isOpen && sessionUserId) loadWorkspaces(supabase, sessionUserId).catch(console.warn);
+  };
   if (!active) return isCollapsed ? null : <span className="flex-1" />;
   return (
-    <DropdownMenu>
+    <DropdownMenu onOpenChange={lookAgain}>
       <SidebarTooltip label={active.name} collapsed={isCollapsed}>
         <DropdownMenuTrigger
           aria-label={`Workspace: ${active.name}`}
