@@ -13,13 +13,16 @@ export const useReachability = create<{ isReachable: boolean }>()(() => ({ isRea
 const { getState, setState } = useReachability;
 
 let probing: Promise<void> | null = null;
+let next: ReturnType<typeof setTimeout> | undefined;
 
 /** Asks at once, and goes on asking while there is no answer. */
 export function probeHostedService(): Promise<void> {
   probing ??= answers().then((isReachable) => {
     probing = null;
     if (isReachable !== getState().isReachable) setState({ isReachable });
-    if (!isReachable) setTimeout(probeHostedService, PROBE_MS);
+    // Each failed request asks too.
+    clearTimeout(next);
+    if (!isReachable) next = setTimeout(probeHostedService, PROBE_MS);
   });
   return probing;
 }

@@ -4,6 +4,7 @@ import { coreRoute } from '#common/api/route.ts';
 import { callApi, fetchPublicWebApi } from './api/call.ts';
 import { ApiError } from './api/error.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
+import { useReachability } from './reachability.ts';
 import {
   getOwnerIdentity,
   initSupabase,
@@ -107,6 +108,13 @@ test('a bare message counts among public answers', async () => {
   fetchWebApi.mockResolvedValue({ ok: false, status: 404, data: { message: 'Unknown app' } });
   await expect(fetchPublicWebApi(read, {})).rejects.toMatchObject({ message: 'Unknown app' });
   expect(fetchWebApi).toHaveBeenCalledWith('/x');
+});
+
+test('a call without an answer finds out whether the hosted service is away', async () => {
+  onTestFinished(() => useReachability.setState({ isReachable: true }));
+  callAuthenticatedApi.mockRejectedValueOnce(new Error('No answer'));
+  await expect(callApi(read, {})).rejects.toThrow('No answer');
+  await vi.waitFor(() => expect(useReachability.getState().isReachable).toBe(false));
 });
 
 test.each([

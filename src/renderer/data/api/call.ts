@@ -8,6 +8,7 @@ import { type ApiRequest, requestOf } from '#common/api/request.ts';
 import type { Route } from '#common/api/route.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '../bridge.ts';
+import { probeHostedService } from '../reachability.ts';
 import { askToSignIn, getAccessToken, tokenAfterRefusal } from '../session.ts';
 import { useWorkspaceStore, type WorkspaceSummary } from '../workspaces.ts';
 import { ApiError } from './error.ts';
@@ -24,16 +25,24 @@ export async function fetchPublicWebApi<Input extends object, Reply>(
   route: Route<Input, Reply>,
   input: NoInfer<Input>,
 ): Promise<Reply> {
-  const reply = await desktop().fetchWebApi(requestOf(route, input).path);
+  const reply = await noticingSilence(desktop().fetchWebApi(requestOf(route, input).path));
   if (reply.ok) return unwrapped(reply.data) as Reply;
   throw refusalOf(reply, trimmedText(asRecord(reply.data)?.message) ?? undefined);
 }
+
+/** Once the hosted service is back, what it left without an answer loads by itself. */
+const noticingSilence = (asked: Promise<ApiProxyResult>): Promise<ApiProxyResult> =>
+  asked.catch((error) => {
+    void probeHostedService();
+    throw error;
+  });
 
 async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
   const { active } = useWorkspaceStore.getState();
   const isOthersWorkspace = active?.isOwn === false;
   const request = { method, path: withinSeat(path, active), body, apiBase, isOthersWorkspace };
-  const ask = (accessToken: string) => desktop().callAuthenticatedApi({ ...request, accessToken });
+  const ask = (accessToken: string) =>
+    noticingSilence(desktop().callAuthenticatedApi({ ...request, accessToken }));
   const token = (await getAccessToken()) ?? '';
   let reply = await ask(token);
   const renewed = isSessionRefused(reply) && (await tokenAfterRefusal(token));
