@@ -3,7 +3,6 @@ import { type ReactNode, useMemo, useState } from 'react';
 import type { LocalConnection } from '#bridge/connections.ts';
 import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
 import { providerLabel, type SyncTarget } from '#common/providers.ts';
-import { useUnsaved } from '#renderer/data/unsaved.ts';
 import {
   Apple,
   AppStore,
@@ -48,8 +47,7 @@ export function ConnectionsPanel({
   onSync,
   onOpenFigures,
 }: ConnectionsPanelProps) {
-  const [last, setLast] = useUnsaved<string | null>('connection', null);
-  const [selected, setSelected] = useState(firstOpen ?? last);
+  const [selected, setSelected] = useState(firstOpen);
   const connections = useMemo(
     () => listedConnections(overview.connections),
     [overview.connections],
@@ -61,10 +59,7 @@ export function ConnectionsPanel({
         const isOpen = provider === selected;
         const section = sectionOfProvider(provider);
         const leadsElsewhere = section !== 'connections';
-        const toggle = () => {
-          setSelected(isOpen ? null : provider);
-          setLast(isOpen ? null : provider);
-        };
+        const toggle = () => setSelected(isOpen ? null : provider);
         const state = connectionState(connection, overview.syncRuns);
         const form = formOf(provider, {
           onSaved,
