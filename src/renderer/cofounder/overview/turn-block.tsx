@@ -75,7 +75,13 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
 
 export const textOfTurn = ({ question, answer }: Turn) => `${question}\n${answer ?? ''}`;
 
+const SILENT_PROVIDER = /^Your (.+) API key is temporarily unavailable/;
+
 function modelFailureText(error: string): string | null {
+  const silent = SILENT_PROVIDER.exec(error)?.[1];
+  if (silent) {
+    return `${silent} doesn't answer just now. Check your internet connection, or try again in a moment.`;
+  }
   const known = parseModelFailure(error);
   return known && `${known.summary} ${known.detail}`;
 }
