@@ -52,7 +52,7 @@ test.each<[raw: string, summary: string, detail?: string]>([
     'None of your model providers answered.',
   ],
   [
-    "Your DeepSeek API key is temporarily unavailable (Cannot connect to API). We'll retry shortly.",
+    "Your DeepSeek API key is temporarily unavailable (No answer within 40100 ms: timeout). We'll retry shortly.",
     "The model's provider couldn't be reached.",
   ],
   ['GitHub: 401, after the rate limit', 'An integration token expired or was revoked.'],

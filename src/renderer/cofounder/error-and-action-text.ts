@@ -152,6 +152,13 @@ type ProviderRule = { when: RegExp; summary: string; detail: string };
 
 /** The first that fits says what happened. */
 const PROVIDER_RULES: readonly ProviderRule[] = [
+  // Its reason may name a number or a time-out, which the others would take for their own.
+  {
+    when: /^Your .+ API key is temporarily unavailable/,
+    summary: "The model's provider couldn't be reached.",
+    detail:
+      'A scheduled briefing is tried again by itself. Check your connection if it stays away.',
+  },
   {
     when: /^interrupted$/i,
     summary: 'The analysis was cut off when the co-founder stopped.',
@@ -163,7 +170,7 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
     detail: 'Allow it there, or connect an account that may do it, then retry.',
   },
   {
-    when: /authentication failed|401|revoked/i,
+    when: /authentication failed|\b401\b|revoked/i,
     summary: 'An integration token expired or was revoked.',
     detail: 'Reconnect the provider under Settings → Integrations, then retry.',
   },
@@ -178,7 +185,7 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
     detail: 'Check your ASC credentials and app binding in settings.',
   },
   {
-    when: /rate limit|429/i,
+    when: /rate limit|\b429\b/i,
     summary: 'A provider rate-limited the request.',
     detail: 'Wait a few minutes and run again.',
   },
@@ -186,12 +193,6 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
     when: /timeout|timed out/i,
     summary: 'The run took too long and was stopped.',
     detail: 'Try again — if it keeps happening, use a shorter analysis depth.',
-  },
-  {
-    when: /^Your .+ API key is temporarily unavailable/,
-    summary: "The model's provider couldn't be reached.",
-    detail:
-      'A scheduled briefing is tried again by itself. Check your connection if it stays away.',
   },
   {
     when: /^failed to fetch$|couldn't reach/i,
@@ -241,7 +242,7 @@ export function parseProviderError(raw: string): FormattedCofounderError | null 
 }
 
 const AUTH_ERROR =
-  /401|unauthor|forbidden|revoked|expired|reconnect|not connected|invalid[ _]token|authentication|no access token|missing apikey/i;
+  /\b401\b|unauthor|forbidden|revoked|expired|reconnect|not connected|invalid[ _]token|authentication|no access token|missing apikey/i;
 
 export const isAuthError = (text: string): boolean => AUTH_ERROR.test(text);
 
