@@ -85,7 +85,7 @@ export const useAnalyticsLive = (appId: string, enabled = true) =>
   });
 
 export const useAnalyticsAnomalies = (appId: string, range: AnalyticsRange) =>
-  useApiQuery(views.listAnomalies, { appId, range }, FRESH);
+  useApiQuery(views.listAnomalies, { appId, range }, KEPT);
 
 export const useAnalyticsFunnel = (appId: string, range: AnalyticsRange, filters: Filters) =>
   useApiQuery(

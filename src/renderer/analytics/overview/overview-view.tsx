@@ -16,7 +16,7 @@ import { useAnalyticsDashboard, useOrganicPosts } from '../data/views.ts';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { FunnelSection } from '../funnel.tsx';
 import { AccountsPanel, ContentPanel } from '../organic/reach-panels.tsx';
-import { AnomaliesBanner } from '../performance-charts/anomalies-banner.tsx';
+import { AnomaliesBanner, useUnusualDays } from '../performance-charts/anomalies-banner.tsx';
 import { AppleAdsPerformance } from '../performance-charts/apple-ads.tsx';
 import { RetentionSection } from '../retention.tsx';
 import { UserSheet } from '../users/user-sheet.tsx';
@@ -54,8 +54,11 @@ export function OverviewView({
   const sinceMs = openedAt - RANGE_MS[range];
   const dashboard = useAnalyticsDashboard(appId, range, filters);
   const organic = useOrganicPosts(appId, range, hosted);
+  // They stand above the figures, and would push them down.
+  const isWaiting = useUnusualDays(appId, range).isPending;
   const onFilter = (filter: AnalyticsFilter) => onFiltersChange(toggleFilter(filters, filter));
   const shared = { appId, range, filters, onFilter };
+  if (isWaiting && dashboard.data) return <OverviewSkeleton />;
   return (
     <QueryView query={dashboard} loading={<OverviewSkeleton />} className="mb-4">
       {(figures) => (

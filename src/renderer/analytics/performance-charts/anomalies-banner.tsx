@@ -27,10 +27,13 @@ type AnomaliesBannerProps = {
   isFiltered: boolean;
 };
 
+/** A day that isn't over is compared with nothing. */
+export const useUnusualDays = (appId: string, range: AnalyticsRange) =>
+  useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
+
 /** Nothing while every day was like the others. */
 export function AnomaliesBanner({ appId, range, isFiltered }: AnomaliesBannerProps) {
-  // A day that isn't over is compared with nothing.
-  const query = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
+  const query = useUnusualDays(appId, range);
   if (!query.data) return <LoadFailure what="unusual days" query={query} />;
   const { alerts } = query.data;
   if (alerts.length === 0) return null;
