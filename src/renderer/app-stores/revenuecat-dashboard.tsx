@@ -13,6 +13,7 @@ import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { FIRST_RANGE, RangePills } from './date-ranges.tsx';
 import {
   type DatasetPanelProps,
@@ -120,11 +121,15 @@ export function RevenueCatDashboard({
   const isWaiting = loading && !data;
   return (
     <div aria-busy={isOutdated} className="ui-reloading flex flex-col gap-4">
-      <PeriodNote
-        provider="revenuecat"
-        periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}
-        missing={[]}
-      />
+      {isWaiting ? (
+        <Skeleton className="h-4 w-48" />
+      ) : (
+        <PeriodNote
+          provider="revenuecat"
+          periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}
+          missing={[]}
+        />
+      )}
       {data && data.leftOut.length > 0 && (
         <PageMeta>Without {data.leftOut.join(', ')}, whose newest figures are missing.</PageMeta>
       )}
