@@ -124,6 +124,28 @@ export async function confirmAction(
   return { ok: true, result: await settle(row, {}) };
 }
 
+/** What was changed at the owner's word, without a proposal. */
+export async function recordDone(
+  { ownerEmail, appId, action }: { ownerEmail: string; appId: string; action: ExternalAction },
+  done: Pick<ReviewedResult, 'externalId' | 'detail'>,
+): Promise<void> {
+  const { data: row } = await supabase
+    .from('cofounder_actions')
+    .insert({
+      owner_email: ownerEmail,
+      app_id: appId,
+      fingerprint: `said:${crypto.randomUUID()}`,
+      action_type: action.type,
+      payload: action,
+      status: 'approved',
+      reviewed_at: new Date().toISOString(),
+    })
+    .select(COLUMNS)
+    .overrideTypes<ActionRow>()
+    .single();
+  await settle(row, done);
+}
+
 function readAction({ ownerEmail, actionId, appIds }: Omit<ReviewRequest, 'decision'>) {
   const rows = supabase
     .from('cofounder_actions')

@@ -99,7 +99,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_campaigns: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought: spend, installs, taps, impressions, cost per install and per tap, tap and conversion rates.',
+        'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought: spend, installs, taps, impressions and their rates.',
       inputSchema: z.object({
         appId: appInput,
         ...periodInputs(),
@@ -139,7 +139,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_keyword_performance: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid. For one campaign also its ad groups and keywords with their bids as they are now, those included that have never been shown.',
+        'What each targeting keyword in Apple Search Ads cost and brought. For one campaign also its ad groups and keywords with their present bids, those included that have never been shown.',
       inputSchema: z.object({
         appId: appInput,
         campaignId: campaignInput,
@@ -288,8 +288,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
 
     apple_ads_playbook_status: tool({
       metadata: rights({ autonomous: true }),
-      description:
-        'Whether everything is set up to know what Apple Search Ads earn: both accounts connected, Apple AdServices enabled in RevenueCat, the analysis ready.',
+      description: 'Whether everything is set up to know what Apple Search Ads earn.',
       inputSchema: z.object({}),
       execute: async () => {
         const [{ connected: isAppleAdsConnected }, isSynced, revenueCat] = await Promise.all([

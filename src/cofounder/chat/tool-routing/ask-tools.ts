@@ -4,6 +4,7 @@ import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
+import { recordingChanges } from '../recorded-changes.ts';
 import { onlyAsAsked, toolsFor } from '../tool-rights.ts';
 import { leanReplies } from './lean-replies.ts';
 import { selectAskTools } from './select-tools.ts';
@@ -39,6 +40,8 @@ export function buildAskTools(
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
   // Where no owner speaks, the tools that are offered change nothing of theirs.
-  const careful = ctx.autonomous ? tools : onlyAsAsked(tools, { ...ctx, question });
+  const careful = ctx.autonomous
+    ? tools
+    : onlyAsAsked(recordingChanges(tools, ctx), { ...ctx, question });
   return withFailures(careful);
 }

@@ -1,0 +1,45 @@
+import { type ToolSet, tool } from 'ai';
+import { beforeEach, expect, test } from 'vitest';
+import { z } from 'zod';
+import { testDatabase } from '#server/database/test-database.ts';
+import { recordingChanges } from './recorded-changes.ts';
+
+const { client, clear } = await testDatabase();
+const context = { ownerEmail: 'maya@example.com', appId: '101' };
+beforeEach(clear);
+
+/** What the lists of changes know once the tool has answered so. */
+async function recorded(name: string, input: object, output: object) {
+  const answering = tool({ inputSchema: z.object({}), execute: async () => output });
+  const tools: ToolSet = recordingChanges({ [name]: answering }, context);
+  const options = { toolCallId: '1', messages: [], context: undefined };
+  expect(await tools[name]?.execute?.(input, options)).toEqual(output);
+  const { data } = await client.from('cofounder_actions').select().order('created_at');
+  return data;
+}
+
+const budget = { campaignId: '7', status: 'ENABLED', dailyBudgetAmount: 50 };
+
+test('what the chat changed at once stands among what was done', async () => {
+  const issue = { title: 'Widget', description: 'It is late.' };
+  expect(
+    await recorded('linear_create_issue', issue, { ok: true, identifier: 'ENG-1' }),
+  ).toMatchObject([
+    {
+      app_id: '101',
+      status: 'applied',
+      external_id: 'ENG-1',
+      payload: { type: 'linear_issue', ...issue },
+    },
+  ]);
+  expect(await recorded('apple_ads_set_campaign', budget, { ok: true })).toMatchObject([
+    {},
+    { payload: { operation: 'enable' } },
+    { payload: { operation: 'set_budget', dailyBudgetAmount: '50' } },
+  ]);
+});
+
+test('what failed, and what has no kind of its own, does not', async () => {
+  expect(await recorded('apple_ads_set_campaign', budget, { error: 'Refused.' })).toEqual([]);
+  expect(await recorded('linear_add_comment', {}, { ok: true })).toEqual([]);
+});
