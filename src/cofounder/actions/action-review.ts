@@ -144,6 +144,8 @@ export async function recordDone(
     .overrideTypes<ActionRow>()
     .single();
   await settle(row, done);
+  const newer = { id: row.id, ownerEmail, appId, action, status: 'proposed' } as const;
+  await supersedeOthers(newer, 'replaced by what you said in the chat');
 }
 
 function readAction({ ownerEmail, actionId, appIds }: Omit<ReviewRequest, 'decision'>) {

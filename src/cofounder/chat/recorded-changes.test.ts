@@ -32,10 +32,16 @@ test('what the chat changed at once stands among what was done', async () => {
       payload: { type: 'linear_issue', ...issue },
     },
   ]);
+  await client.from('cofounder_actions').insert({
+    ...{ owner_email: context.ownerEmail, app_id: context.appId, fingerprint: 'waiting' },
+    action_type: 'asa_campaign_update',
+    payload: { type: 'asa_campaign_update', campaignId: '7', operation: 'set_budget' },
+  });
   expect(await recorded('apple_ads_set_campaign', budget, { ok: true })).toMatchObject([
     {},
+    { status: 'superseded' },
     { payload: { operation: 'enable' } },
-    { payload: { operation: 'set_budget', dailyBudgetAmount: '50' } },
+    { status: 'applied', payload: { operation: 'set_budget', dailyBudgetAmount: '50' } },
   ]);
 });
 

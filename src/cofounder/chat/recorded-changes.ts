@@ -26,7 +26,7 @@ const ACTIONS: Readonly<Record<string, (input: LooseRecord) => readonly LooseRec
       reviewTitle: '',
       reviewRating: 0,
       proposedReply: body,
-      tone: '',
+      tone: 'your own',
     },
   ],
   asc_metadata_update: (input) => [{ type: 'asc_metadata_update', ...input }],
