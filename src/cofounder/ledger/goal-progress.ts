@@ -20,7 +20,7 @@ import { listGoals } from './goals.ts';
 
 type Health = Pick<DailyReport, 'health'>;
 
-/** Once a briefing about the app is stored. Which goals are reached the owner decides. */
+/** With every briefing about the app. Answers, in words, those that now fall behind; which are reached the owner decides. */
 export async function recordGoalProgress({
   ownerEmail,
   appId,
@@ -29,10 +29,11 @@ export async function recordGoalProgress({
   ownerEmail: string;
   appId: string;
   report: Health;
-}): Promise<void> {
+}): Promise<string[]> {
   const goals = await listGoals(ownerEmail, { appId, status: 'active' });
-  if (goals.length === 0) return;
+  if (goals.length === 0) return [];
   const apps = await loadOwnerApps(ownerEmail);
+  const drifting: string[] = [];
   for (const goal of goals) {
     if (haveFiguresStopped(goal, report)) continue;
     const value = await presentValueOf(goal, apps, report);
@@ -40,8 +41,11 @@ export async function recordGoalProgress({
     // The first value that was measured is what a level began with.
     const baselineValue = baselineOf({ ...goal, currentValue: goal.currentValue ?? value });
     const lastProgressAt = new Date().toISOString();
-    await keepProgress({ ...goal, baselineValue, currentValue: value, lastProgressAt }, appId);
+    const measured = { ...goal, baselineValue, currentValue: value, lastProgressAt };
+    const drift = await keepProgress(measured, appId);
+    if (drift) drifting.push(drift);
   }
+  return drifting;
 }
 
 /** Then nobody knows whether it falls behind. */
@@ -165,19 +169,19 @@ async function proceedsOfMonth(app: OwnerApp): Promise<number | null> {
   return data?.mrr_usd ?? null;
 }
 
-async function keepProgress(goal: Goal, briefedAppId: string): Promise<void> {
+/** Answers in words that it has begun to fall behind. */
+async function keepProgress(goal: Goal, briefedAppId: string): Promise<string | null> {
   const pace = computeGoalPace(goal);
   const isOffTrack = pace ? !pace.onTrack : goal.offTrack;
-  if (isOffTrack && !goal.offTrack) {
-    const { metric, currentValue, targetValue, deadline } = goal;
-    const present = currentValue === null ? 'unknown' : amountOf(metric, currentValue);
+  const drift = isOffTrack && !goal.offTrack ? driftOf(goal) : null;
+  if (drift) {
     await recordSignal({
       ownerEmail: goal.ownerEmail,
       appId: goal.appId ?? briefedAppId,
       kind: 'goal_offtrack',
       severity: 'medium',
       fingerprint: `goal_offtrack:${goal.id}:${isoDaysAgo(0)}`,
-      summary: `The goal "${goal.label || METRIC_LABELS[metric]}" is falling behind: ${present} of ${amountOf(metric, targetValue)}, due ${deadline}.`,
+      summary: drift,
     });
   }
   await supabase
@@ -190,4 +194,10 @@ async function keepProgress(goal: Goal, briefedAppId: string): Promise<void> {
       updated_at: goal.lastProgressAt ?? undefined,
     })
     .eq('id', goal.id);
+  return drift;
+}
+
+function driftOf({ label, metric, currentValue, targetValue, deadline }: Goal): string {
+  const present = currentValue === null ? 'unknown' : amountOf(metric, currentValue);
+  return `The goal "${label || METRIC_LABELS[metric]}" is falling behind: ${present} of ${amountOf(metric, targetValue)}, due ${deadline}.`;
 }

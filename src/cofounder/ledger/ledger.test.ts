@@ -162,14 +162,15 @@ test('a briefing brings the goals’ values, and tells once of one that falls be
     ['portfolio downloads', 50, true],
     ['portfolio revenue', null, false],
   ];
-  await recordGoalProgress({ ownerEmail, appId: '1', report });
+  const drifting = await recordGoalProgress({ ownerEmail, appId: '1', report });
   expect((await values()).toSorted()).toEqual(expected);
-  await recordGoalProgress({ ownerEmail, appId: '1', report });
+  expect(await recordGoalProgress({ ownerEmail, appId: '1', report })).toEqual([]);
   const signals = await listOpenSignals({ ownerEmail });
   expect(signals.map(({ kind, appId }) => [kind, appId])).toEqual([
     ['goal_offtrack', '1'],
     ['goal_offtrack', '1'],
   ]);
+  expect(drifting.toSorted()).toEqual(signals.map(({ summary }) => summary).toSorted());
   expect(signals[0]?.summary).toMatch(
     /^The goal "Downloads" is falling behind: 50 of [\d,]+, due /,
   );

@@ -27,10 +27,8 @@ export function GoalsTab() {
       <div className="flex items-start justify-between gap-6">
         <p className="text-muted">
           Set the targets your co-founder works toward. Every briefing ranks its actions by
-          contribution to these goals, and you get a heads-up when one drifts off pace.{' '}
-          <strong className="font-medium text-foreground">Downloads</strong> (since the goal was
-          set) and <strong className="font-medium text-foreground">Revenue</strong> (7-day) update
-          automatically; other metrics you update yourself.
+          contribution to these goals, brings their figures up to date, and gives you a heads-up
+          when one falls behind.
         </p>
         <Button variant="outline" size="sm" onClick={() => setEdited('new')}>
           <Plus aria-hidden />

@@ -45,6 +45,8 @@ export async function handOver(
   return { ...result, delivered: await tellOwner({ ...context, report }, digests) };
 }
 
+const bullet = (line: string) => `• ${line}`;
+
 /** Answers the briefing that tells of them. */
 export async function dealWithProposals(
   context: ActorContext,
@@ -62,20 +64,22 @@ export async function dealWithProposals(
     writeDelegationSection(ownerEmail, appId, reportId),
   );
   const promises = await optional('what the owner promised', '', remindOfPromises(context));
+  const progress = recordGoalProgress({ ownerEmail, appId, report });
+  const drifting = await optional('the progress of goals', [], progress);
   const undone = await optional('what failed before', [], loadUndone(ownerEmail, appId, reportId));
   const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
+  const goals = drifting.length > 0 ? ['', '', '**📉 Your goals**', ...drifting.map(bullet)] : [];
+  const briefing = [report.briefingMarkdown, goals.join('\n'), promises, delegations].join('');
   const handled = {
     ...report,
     ...(acted && { proposedExternalActions: actions }),
     prioritizedActions: withoutCoveredTodos(report.prioritizedActions, actions),
-    briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + promises + delegations, [
+    briefingMarkdown: withActionsThisRun(briefing, [
       ...earlier.map(({ outcome }) => outcome),
       ...(acted?.outcomes ?? []),
       ...undone,
     ]),
   };
-  const progress = recordGoalProgress({ ownerEmail, appId, report });
-  await optional('the progress of goals', undefined, progress);
   const told = { ...context, report: withoutExcludedFigures(report, prefs.briefingExcludeTopics) };
   await optional('the public diary', null, publishToDiary(told));
   await storeReport(reportId, handled);
