@@ -137,6 +137,13 @@ test.each<[string, RowChanges<'cofounder_preferences'>, string[]]>([
   expect(await startedApps()).toEqual(apps);
 });
 
+test('a briefing that was missed takes up what has happened, too', async () => {
+  await prefer({ schedule_crons: ['30 7 * * *'] });
+  const signal = { ownerEmail, kind: 'churn_spike', fingerprint: 'a', summary: 'Churn.' } as const;
+  const { id } = await recordSignal({ ...signal, appId: '1', severity: 'high' });
+  expect((await pass())[0]).toMatchObject({ appId: '1', signalIds: [id], catchUpAttempt: 1 });
+});
+
 test('once a week all apps are looked at together, also after a morning that failed', async () => {
   const weekly = { portfolio_enabled: true, schedule_crons: ['0 12 * * *'] };
   await prefer({ ...weekly, portfolio_schedule_crons: ['0 12 * * 2'] });

@@ -121,9 +121,8 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
   const free = apps.filter((appId) => !inFlight?.has(appId));
   const runs = await loadRunsOfToday(ownerEmail, timezone, now);
   const cadence = isPortfolioDay ? 'weekly_portfolio' : 'daily';
-  const briefs = isDue
-    ? await dueBriefs(owner, free, runs, cadence, now)
-    : await missedBriefs(owner, free, runs, cadence, now);
+  const wanted = isDue ? dueBriefs(free, runs, now) : missedBriefs(free, runs, now);
+  const briefs = await briefJobs(owner, wanted, cadence, now);
   const isWriting =
     briefs.length > 0 ||
     free.length < apps.length ||
@@ -145,60 +144,61 @@ async function suppressionsOf(ownerEmail: string, appIds: readonly string[]) {
   });
 }
 
-async function missedBriefs(
-  { ownerEmail, timezone }: CofounderPreferences,
+function missedBriefs(
   appIds: readonly string[],
   runs: readonly RunOfToday[],
-  cadence: ScheduledBrief['cadence'],
   now: Date,
-): Promise<Job[]> {
-  const missed = selectCatchUpApps(appIds, runs, now);
-  const suppressions = await suppressionsOf(
-    ownerEmail,
-    missed.map(({ appId }) => appId),
-  );
+): WantedBrief[] {
   // One that is due and still waits for its turn has no run yet: it isn't asked for a second time.
   const runsOf = (appId: string) => runs.filter((run) => run.appId === appId).length;
-  return missed.map(({ appId, attempt }) =>
-    briefJob(
-      {
-        ownerEmail,
-        appId,
-        triggerSource: 'schedule',
-        cadence,
-        ...suppressions(appId),
-        catchUpAttempt: attempt,
-      },
-      `${localDay(now, timezone)}#${runsOf(appId)}`,
-    ),
-  );
+  return selectCatchUpApps(appIds, runs, now).map(({ appId, attempt }) => ({
+    appId,
+    catchUpAttempt: attempt,
+    occurrence: runsOf(appId),
+  }));
 }
 
-async function dueBriefs(
-  owner: CofounderPreferences,
+function dueBriefs(
   appIds: readonly string[],
   runs: readonly RunOfToday[],
+  now: Date,
+): WantedBrief[] {
+  const briefed = appsWithRunToday(runs, now);
+  return appIds.filter((appId) => !briefed.has(appId)).map((appId) => ({ appId, occurrence: 0 }));
+}
+
+type WantedBrief = Pick<ScheduledBrief, 'appId' | 'catchUpAttempt'> & {
+  /** Which one of the day it is. */
+  occurrence: number;
+};
+
+/** A computer that is off at the hour of its briefings catches up every morning: they take up as much. */
+async function briefJobs(
+  owner: CofounderPreferences,
+  wanted: readonly WantedBrief[],
   cadence: ScheduledBrief['cadence'],
   now: Date,
 ): Promise<Job[]> {
   const { ownerEmail, timezone, proactiveMode, minSignalSeverity: minSeverity } = owner;
-  const briefed = appsWithRunToday(runs, now);
-  const missing = appIds.filter((appId) => !briefed.has(appId));
-  const suppressions = await suppressionsOf(ownerEmail, missing);
+  const suppressions = await suppressionsOf(
+    ownerEmail,
+    wanted.map(({ appId }) => appId),
+  );
   const takesSignals = cadence === 'daily' && proactiveMode !== 'off';
   return Promise.all(
-    missing.map(async (appId) => {
+    wanted.map(async ({ occurrence, ...brief }) => {
+      const { appId } = brief;
       const signals = takesSignals ? await listOpenSignals({ ownerEmail, appId, minSeverity }) : [];
       return briefJob(
         {
           ownerEmail,
-          appId,
           triggerSource: 'schedule',
           cadence,
           ...suppressions(appId),
           ...(signals.length > 0 && { signalIds: signals.map(({ id }) => id) }),
+          ...brief,
         },
-        `${localDay(now, timezone)}#0`,
+        `${localDay(now, timezone)}#${occurrence}`,
       );
     }),
   );
