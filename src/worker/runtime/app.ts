@@ -7,7 +7,7 @@ import { authenticateLocalRequest } from '#server/auth/local.ts';
 import { error, jsonBody, type ServerEnv } from '#server/http.ts';
 
 /** A whole memory comes back in one request. */
-const MAX_BODY_BYTES = 64 * 1024 * 1024;
+const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
 /** Nobody but the owner calls here: without a local identity every request is refused. */
 const ownerOnly: MiddlewareHandler<ServerEnv> = async (c, next) => {

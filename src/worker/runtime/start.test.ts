@@ -49,7 +49,7 @@ test('the co-founder answers its owner while it runs, and nobody else', async ()
   expect(await ask('/cofounder/PREFERENCES', first.token)).toMatchObject([404, {}]);
 
   const unknown = (bytes: number) => JSON.stringify({ unknown: 'x'.repeat(bytes) });
-  const limit = 8 * 1024 * 1024;
+  const limit = 32 * 1024 * 1024;
   expect(await ask('/cofounder/preferences', first.token, unknown(limit))).toMatchObject([413, {}]);
   expect(await ask('/cofounder/preferences', first.token, unknown(limit - 100))).toMatchObject([
     200,
