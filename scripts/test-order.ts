@@ -15,11 +15,13 @@ const SLOWEST = [
   'src/local-service/server.test.ts',
   'src/main/datasets/apple-ads/sync.test.ts',
   'src/integrations/hosted/app-store-connect/cloud-metrics-sync.test.ts',
-  // Each runs the tests of several modules.
+  // Short files that bring in long ones.
   'e2e/decisions.test.ts',
   'e2e/apps.test.ts',
   'e2e/launchmate.test.ts',
   'e2e/figures.test.ts',
+  'e2e/tools.test.ts',
+  'e2e/why.test.ts',
 ];
 
 const placeOf = ({ moduleId }: TestSpecification) =>

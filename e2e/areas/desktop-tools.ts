@@ -37,7 +37,7 @@ test('from no model server to an answer about an app', async () => {
   await button('Close terminal panel').click();
 
   const box = page.getByRole('textbox', { name: 'Message' });
-  await box.pressSequentially('@tide');
+  await box.pressSequentially('@tidewatch');
   await box.press('Enter');
   await button('Detach local data').waitFor();
   await box.pressSequentially('Read me the App Store ID, please');
