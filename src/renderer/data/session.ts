@@ -97,7 +97,8 @@ let renewing: Promise<string | null> | null = null;
 export async function tokenAfterRefusal(refused: string): Promise<string | null> {
   const { session, hasExpired } = useSessionStore.getState();
   if (!session || hasExpired) return null;
-  if (session.access_token !== refused) return session.access_token;
+  // Without any, because the last one had run out and couldn't be renewed, the one that is there is old.
+  if (refused && session.access_token !== refused) return session.access_token;
   renewing ??= supabase.auth
     .refreshSession()
     .then(({ data }) => data.session?.access_token ?? null)
