@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { cx } from '../cx.ts';
 import { VirtualList } from '../layout/virtual-list.tsx';
 
 type ConversationScrollerProps<Entry> = {
@@ -29,9 +30,9 @@ export function ConversationScroller<Entry>({
   }, [state]);
   return (
     <div ref={frame} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
-      <div className="mx-auto flex w-full max-w-3xl flex-1 shrink-0 flex-col px-6 py-6">
+      <div className="mx-auto flex w-full max-w-3xl flex-1 shrink-0 flex-col px-6 pt-6">
         {entries.length === 0 ? (
-          beginning
+          <div className="flex flex-1 flex-col pb-6">{beginning}</div>
         ) : (
           <VirtualList
             aria-label="Conversation"
@@ -41,7 +42,12 @@ export function ConversationScroller<Entry>({
             estimatedHeight={120}
             startsAtEnd
           >
-            {(entry, place) => <div className={place > 0 ? 'pt-8' : ''}>{children(entry)}</div>}
+            {(entry, place) => (
+              // The list stays at its end, so the space below belongs to its last entry.
+              <div className={cx(place > 0 && 'pt-8', place === entries.length - 1 && 'pb-6')}>
+                {children(entry)}
+              </div>
+            )}
           </VirtualList>
         )}
       </div>
