@@ -49,14 +49,18 @@ function reportFrom(findings: string): LooseRecord {
   const [release] = of('release');
   const reviews = of('review');
   const review = reviews.at(-1);
-  const isKnown = release !== undefined && review !== undefined;
-  const summary = isKnown
-    ? 'The newest version drives people away.'
-    : 'Nothing that is dated explains it.';
+  const observation = /^The last 7 days came to (.+?), the 7 before to (.+)\.$/m.exec(findings);
+  const [now = 0, before = 0] = (observation ?? [])
+    .slice(1)
+    .map((text) => +text.replaceAll(',', ''));
+  const hasFallen = now < before;
+  const isKnown = hasFallen && release !== undefined && review !== undefined;
+  const unexplained = hasFallen ? 'Nothing that is dated explains it.' : 'It has not fallen.';
+  const summary = isKnown ? 'The newest version drives people away.' : unexplained;
   return {
     schemaVersion: 1,
     metricPath: 'as asked',
-    observation: /^The last 7 days came to .+$/m.exec(findings)?.[0] ?? 'There are no figures yet.',
+    observation: observation?.[0] ?? 'There are no figures yet.',
     candidateCauses: [
       {
         summary,
