@@ -107,11 +107,11 @@ function comparisonIn(prompt: string): LooseRecord {
 /** What was done twice with the same end is a lesson. */
 function lessonsIn(prompt: string): LooseRecord {
   const episodes = prompt.matchAll(
-    /^### Episode (\S+) .*\nDid: (?:Applied: )?(.*)\nOutcome: (\w+)/gm,
+    /^### Episode (\S+) .*\nDid: (?:Applied: )?(.*)\nOutcome: (\S+)/gm,
   );
-  const lessons = Map.groupBy(episodes, ([, , did = '', outcome]) => {
+  const lessons = Map.groupBy(episodes, ([, , did = '', outcome = '']) => {
     const kind = did.replace(/\s*[("→:].*$/, '');
-    return `${kind}: ${outcome === 'worked' ? 'has helped' : 'has changed nothing for the better'} each time.`;
+    return `${kind}: ${/^(?:worked\b|\+)/.test(outcome) ? 'has helped' : 'has changed nothing for the better'} each time.`;
   });
   const [lesson] = [...lessons].sort(([, one], [, other]) => other.length - one.length);
   if (!lesson || lesson[1].length < 2) return { facts: [] };
