@@ -2,6 +2,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { type ExternalAction, ExternalActionSchema } from '#common/action-schemas.ts';
 import { actionTypesMeantBy } from '#common/action-types.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { renewedChange } from '../actions/outdated-changes.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { queueChatProposal } from './ask-tools-proposals.ts';
 import { buildLinearIssueActionFromChat, maybeHandleChatActionCommand } from './chat-commands.ts';
@@ -12,6 +13,8 @@ import {
   wantsLinearIssue,
 } from './chat-intents.ts';
 import { loadSeenTurn } from './decided-changes.ts';
+
+vi.mock('../actions/outdated-changes.ts', () => ({ renewedChange: vi.fn(async () => null) }));
 
 const { client, clear } = await testDatabase();
 const ownerEmail = 'maya@lanternrow.example';
@@ -91,6 +94,18 @@ test('a go-ahead approves what the last reply queued, all of it only when all is
   );
   expect(await say('yes')).toContain('Already handled');
   expect(executed).toHaveLength(2);
+});
+
+test('what has changed meanwhile is shown again, and the next yes counts for that', async () => {
+  const id = await queue(issue('Crash'));
+  await answered([id]);
+  const reason = 'It has changed.';
+  vi.mocked(renewedChange).mockResolvedValueOnce({ action: issue('Crash'), reason });
+  expect(await reply('yes')).toMatchObject({ answer: `⚠️ *Not done:* Crash. ${reason}`, shown: [id] });
+  expect(executed).toEqual([]);
+  await answered([id]);
+  expect(await reply('yes')).toMatchObject({ shown: [] });
+  expect(executed).toEqual(['Crash']);
 });
 
 test('out of the blue a mere "ok" decides nothing, and an order is asked about', async () => {

@@ -5,6 +5,8 @@ import type { ActionStatus } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
+import { asShownTo, loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { approvePendingAction, rejectPendingAction } from '../chat/chat-commands.ts';
 import { applyPatch, getPatch, rejectPatch } from '../knowledge/patches.ts';
 import {
@@ -17,7 +19,7 @@ import {
 } from '../messaging/telegram-bot.ts';
 import { ownerForChat, type TelegramChat } from '../messaging/telegram-chats.ts';
 import { answerCommand } from './telegram-commands.ts';
-import { handleConversation } from './telegram-conversation.ts';
+import { handleConversation, sendAnswer } from './telegram-conversation.ts';
 
 type TelegramMessage = {
   message_id: number;
@@ -157,7 +159,12 @@ async function handlePress(
   }
   await Promise.all([acknowledge(asked.notice), removeButtons()]);
   const answer = await asked.decide();
-  await sendMessage(chatId, answer, { bot, parseMode: 'rich', replyToMessageId: messageId });
+  // What would be replaced has changed: the owner sees that, and decides again.
+  const ids = isSuggestion ? [] : [actionId];
+  const open = await optional('what still waits', [], loadOpenProposals(ownerEmail, ids));
+  const proposedActions = open.map(asShownTo(null));
+  const result = { answer, proposedActions, threadId: null, offersAction: false };
+  await sendAnswer(bot, chatId, result, { replyToMessageId: messageId });
 }
 
 type Asked = {

@@ -5,6 +5,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startTelegram, type TelegramService } from '../../../demo/telegram.ts';
+import { renewedChange } from '../actions/outdated-changes.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { proposeMission } from '../agents/missions.ts';
 import { testApi } from '../api/test-api.ts';
@@ -26,6 +27,8 @@ import {
 } from '../messaging/telegram-delivery.ts';
 import { createLinkCode } from '../messaging/telegram-pairing.ts';
 import { startTelegramPolling } from './telegram-polling.ts';
+
+vi.mock('../actions/outdated-changes.ts', () => ({ renewedChange: vi.fn(async () => null) }));
 
 const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
@@ -230,6 +233,11 @@ test('a card decides its action once, and only in its own chat', async () => {
   const foreign = signTelegramCallback(bot(), { verb: 'a', id: actionId, chatId: '1' });
   telegram.press(sent?.id ?? 0, foreign);
   await vi.waitFor(() => expect(telegram.notices).toEqual(['This button is no longer valid.']));
+  const action = ExternalActionSchema.parse({ type: 'linear_issue', title: 'Crash <on> start', description: '' });
+  vi.mocked(renewedChange).mockResolvedValueOnce({ action, reason: 'It has changed.' });
+  telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
+  await heard('It has changed.');
+  expect(telegram.messages.at(-1)?.buttons[0]?.map(({ text }) => text)).toEqual(['✅ Approve', 'Skip']);
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   await heard('✅ Done: Crash <on> start. Id: ENG-7.');

@@ -139,5 +139,7 @@ async function carryOut(
   if (!decision.ok) return { status: 'failed', detail: decision.error };
   const { status, externalId, detail, error } = decision.result;
   if (status === 'applied') return { status, externalId, detail: error ?? detail };
+  // What it would replace has changed since the run has read it.
+  if (status === 'proposed') return { status: 'awaiting_approval' };
   return { status: isConnectionError(error) ? 'blocked' : 'failed', detail: error };
 }
