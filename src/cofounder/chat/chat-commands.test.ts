@@ -101,7 +101,10 @@ test('what has changed meanwhile is shown again, and the next yes counts for tha
   await answered([id]);
   const reason = 'It has changed.';
   vi.mocked(renewedChange).mockResolvedValueOnce({ action: issue('Crash'), reason });
-  expect(await reply('yes')).toMatchObject({ answer: `⚠️ *Not done:* Crash. ${reason}`, shown: [id] });
+  expect(await reply('yes')).toMatchObject({
+    answer: `⚠️ *Not done:* Crash. ${reason}`,
+    shown: [id],
+  });
   expect(executed).toEqual([]);
   await answered([id]);
   expect(await reply('yes')).toMatchObject({ shown: [] });

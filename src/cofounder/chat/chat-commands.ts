@@ -96,7 +96,8 @@ async function decide({ route, question, seen: turn }: ChatCommand): Promise<Com
     for (const change of changes) answers.push(await CARRY_OUT[verdict](route, change));
     // What would be replaced has changed: the owner sees that, and decides again.
     const ids = changes.map(({ id }) => id);
-    const waiting = verdict === 'approve' ? loadWaitingOf(route, verdict, ids) : Promise.resolve([]);
+    const waiting =
+      verdict === 'approve' ? loadWaitingOf(route, verdict, ids) : Promise.resolve([]);
     const open = await optional('what still waits', [], waiting);
     return said(answers.join('\n'), { shown: open.map(({ id }) => id) });
   }

@@ -233,11 +233,18 @@ test('a card decides its action once, and only in its own chat', async () => {
   const foreign = signTelegramCallback(bot(), { verb: 'a', id: actionId, chatId: '1' });
   telegram.press(sent?.id ?? 0, foreign);
   await vi.waitFor(() => expect(telegram.notices).toEqual(['This button is no longer valid.']));
-  const action = ExternalActionSchema.parse({ type: 'linear_issue', title: 'Crash <on> start', description: '' });
+  const action = ExternalActionSchema.parse({
+    type: 'linear_issue',
+    title: 'Crash <on> start',
+    description: '',
+  });
   vi.mocked(renewedChange).mockResolvedValueOnce({ action, reason: 'It has changed.' });
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   await heard('It has changed.');
-  expect(telegram.messages.at(-1)?.buttons[0]?.map(({ text }) => text)).toEqual(['✅ Approve', 'Skip']);
+  expect(telegram.messages.at(-1)?.buttons[0]?.map(({ text }) => text)).toEqual([
+    '✅ Approve',
+    'Skip',
+  ]);
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   await heard('✅ Done: Crash <on> start. Id: ENG-7.');
