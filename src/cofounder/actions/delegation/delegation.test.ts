@@ -152,9 +152,12 @@ test('Cursor gets the task with the repository of the app, and is asked until it
   expect(await told()).toMatch(
     /^\n\n## 🛠️ Engineering delegations\n- ✅ delivered: \*\*Widget für überall 🌊\*\* \(lanternrow\/tidewatch\) — cursor, https:\S+\/pull\/\d+$/,
   );
-  await client
-    .from('cofounder_reports')
-    .insert({ owner_email: ownerEmail, app_id: '1', report: {} });
+  // That one was stored before it asked how far the task is.
+  const report = { briefingMarkdown: `All is well.${await told()}` };
+  const earlier = { owner_email: ownerEmail, app_id: '1', created_at: hours(1), report };
+  await client.from('cofounder_reports').insert(earlier);
+  expect(await told()).toBe('');
+  await client.from('cofounder_reports').insert({ ...earlier, created_at: hours(0), report: {} });
   expect(await told()).toBe('');
   const { run_status, run_output } = await rowOf(actionId);
   expect(run_status).toBe('completed');
