@@ -9,6 +9,7 @@ import {
   evaluateMoneySignals,
   formatEconomicsForContext,
   type MoneyFigures,
+  moneyWarnings,
 } from './unit-economics.ts';
 
 const { client } = await testDatabase();
@@ -225,6 +226,15 @@ test('a long payback is told where nobody knows that the ads earn', async () => 
   };
   expect(await told({ roas: 1.4, isProfitable: true })).toEqual([]);
   expect(await told(null)).toEqual([{ kind: 'payback_degrading' }]);
+  const economics = computeEconomics(figures, nothing, alone);
+  const warnings = (paybackCeilingMonths: number | null) =>
+    moneyWarnings(
+      { ownerEmail: 'leo@example.com', appId, economics },
+      { paybackCeilingMonths, runwayFloorMonths: null },
+    );
+  expect([...(await warnings(6))]).toEqual(['payback_degrading']);
+  // The signal stands for a week, and the ads may earn sooner.
+  for (const ceiling of [99, null]) expect([...(await warnings(ceiling))]).toEqual([]);
 });
 
 test('a short runway is told once, and again after it had recovered', async () => {

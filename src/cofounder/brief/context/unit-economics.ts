@@ -308,22 +308,34 @@ function companyLines(economics: UnitEconomics): string[] {
 
 type Check = { ownerEmail: string; appId: string; economics: UnitEconomics };
 
-export async function evaluateMoneySignals(
-  check: Check,
-  prefs: Pick<CofounderPreferences, 'paybackCeilingMonths' | 'runwayFloorMonths'>,
-): Promise<void> {
+export async function evaluateMoneySignals(check: Check, prefs: Limits): Promise<void> {
   await evaluatePaybackSignal({ ...check, paybackCeilingMonths: prefs.paybackCeilingMonths });
   if (check.economics.scope !== 'company') return;
   await evaluateRunwaySignal({ ...check, runwayFloorMonths: prefs.runwayFloorMonths });
 }
 
-/** What still has to be told first: a long payback only to an owner who asked for that. */
+type Limits = Pick<CofounderPreferences, 'paybackCeilingMonths' | 'runwayFloorMonths'>;
+
+const isRunwayLow = ({ runwayMonths }: UnitEconomics, floor: number | null): boolean =>
+  runwayMonths !== null && runwayMonths < (floor ?? DEFAULT_RUNWAY_FLOOR);
+
+const isPaybackLong = (
+  { paybackMonths, adsReturn }: UnitEconomics,
+  ceiling: number | null,
+): boolean =>
+  paybackMonths !== null &&
+  paybackMonths > (ceiling ?? DEFAULT_PAYBACK_CEILING) &&
+  !adsReturn?.isProfitable;
+
+/** What still has to be told first, and still is so: a long payback only to an owner who asked for that. */
 export async function moneyWarnings(
-  ownerEmail: string,
-  appId: string,
-  { paybackCeilingMonths }: Pick<CofounderPreferences, 'paybackCeilingMonths'>,
+  { ownerEmail, appId, economics }: Check,
+  { paybackCeilingMonths: ceiling, runwayFloorMonths: floor }: Limits,
 ): Promise<Set<string>> {
-  const kinds = ['runway_low', ...(paybackCeilingMonths === null ? [] : ['payback_degrading'])];
+  const kinds = [
+    ...(isRunwayLow(economics, floor) ? ['runway_low'] : []),
+    ...(ceiling !== null && isPaybackLong(economics, ceiling) ? ['payback_degrading'] : []),
+  ];
   const open = await listUnresolvedSignals(ownerEmail, appId, MANY);
   return new Set(kinds.filter((kind) => open.some((signal) => signal.kind === kind)));
 }
@@ -335,12 +347,13 @@ const evaluateRunwaySignal = (check: Check & { runwayFloorMonths: number | null 
 async function checkRunway({
   ownerEmail,
   appId,
-  economics: { runwayMonths, monthlyBurnUsd },
+  economics,
   runwayFloorMonths,
 }: Parameters<typeof evaluateRunwaySignal>[0]): Promise<void> {
+  const { runwayMonths, monthlyBurnUsd } = economics;
   if (runwayMonths === null) return;
   const floor = runwayFloorMonths ?? DEFAULT_RUNWAY_FLOOR;
-  const isLow = runwayMonths < floor;
+  const isLow = isRunwayLow(economics, floor);
   if (isLow === ((await getFinance(ownerEmail))?.runwayLowActive ?? false)) return;
   const fingerprint = `runway_low:${ownerEmail}`;
   if (isLow) {
@@ -374,11 +387,12 @@ const evaluatePaybackSignal = (
 async function checkPayback({
   ownerEmail,
   appId,
-  economics: { paybackMonths, ltvCacRatio, adsReturn },
+  economics,
   paybackCeilingMonths,
 }: Parameters<typeof evaluatePaybackSignal>[0]): Promise<void> {
+  if (!isPaybackLong(economics, paybackCeilingMonths)) return;
+  const { paybackMonths, ltvCacRatio } = economics;
   const ceiling = paybackCeilingMonths ?? DEFAULT_PAYBACK_CEILING;
-  if (paybackMonths === null || paybackMonths <= ceiling || adsReturn?.isProfitable) return;
   await recordSignal({
     ownerEmail,
     appId,

@@ -261,11 +261,13 @@ async function materialOf(
       crisis,
       retention,
       economics,
-      warnings: await optional(
-        'what the owner was warned of',
-        new Set<string>(),
-        moneyWarnings(app.ownerEmail, app.appId, preferences),
-      ),
+      ...(economics && {
+        warnings: await optional(
+          'what the owner was warned of',
+          new Set<string>(),
+          moneyWarnings({ ...app, economics }, preferences),
+        ),
+      }),
       stores: sibling ? [own, sibling] : [own],
       staleFigures: staleFiguresOf(store),
       settled: await optional(
