@@ -20,6 +20,8 @@ import { listGoals } from './goals.ts';
 
 type Health = Pick<DailyReport, 'health'>;
 
+type Drift = Pick<Goal, 'metric'> & { summary: string };
+
 /** With every briefing about the app. Answers, in words, those that now fall behind; which are reached the owner decides. */
 export async function recordGoalProgress({
   ownerEmail,
@@ -29,11 +31,11 @@ export async function recordGoalProgress({
   ownerEmail: string;
   appId: string;
   report: Health;
-}): Promise<string[]> {
+}): Promise<Drift[]> {
   const goals = await listGoals(ownerEmail, { appId, status: 'active' });
   if (goals.length === 0) return [];
   const apps = await loadOwnerApps(ownerEmail);
-  const drifting: string[] = [];
+  const drifting: Drift[] = [];
   for (const goal of goals) {
     if (haveFiguresStopped(goal, report)) continue;
     const value = await presentValueOf(goal, apps, report);
@@ -43,7 +45,7 @@ export async function recordGoalProgress({
     const lastProgressAt = new Date().toISOString();
     const measured = { ...goal, baselineValue, currentValue: value, lastProgressAt };
     const drift = await keepProgress(measured, appId);
-    if (drift) drifting.push(drift);
+    if (drift) drifting.push({ metric: goal.metric, summary: drift });
   }
   return drifting;
 }

@@ -170,7 +170,9 @@ test('a briefing brings the goals’ values, and tells once of one that falls be
     ['goal_offtrack', '1'],
     ['goal_offtrack', '1'],
   ]);
-  expect(drifting.toSorted()).toEqual(signals.map(({ summary }) => summary).toSorted());
+  expect(drifting.map(({ summary }) => summary).toSorted()).toEqual(
+    signals.map(({ summary }) => summary).toSorted(),
+  );
   expect(signals[0]?.summary).toMatch(
     /^The goal "Downloads" is falling behind: 50 of [\d,]+, due /,
   );

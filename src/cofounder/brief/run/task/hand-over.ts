@@ -5,6 +5,7 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ActionStatus, getActionTitle } from '#common/action-types.ts';
+import { METRIC_LABELS } from '#common/api/ledger.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { OUTCOME_UNKNOWN } from '#common/service-error.ts';
 import { localDay } from '#common/time-zones.ts';
@@ -18,7 +19,10 @@ import { writeDueCommitments } from '../../../ledger/commitments.ts';
 import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
 import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
 import { publishToDiary } from '../../../messaging/public-diary.ts';
-import { withoutExcludedFigures } from '../../../preferences/brief-topics.ts';
+import {
+  findExcludedTopicLines,
+  withoutExcludedFigures,
+} from '../../../preferences/brief-topics.ts';
 import { withoutCoveredTodos } from '../../context/covered-todos.ts';
 import { type ActorResult, runActor } from '../actor/actor.ts';
 import type { ActorContext, RunActionOutcome } from '../actor/actor-context.ts';
@@ -47,6 +51,9 @@ export async function handOver(
 
 const bullet = (line: string) => `• ${line}`;
 
+const isOnTopic = (line: string, { briefingExcludeTopics }: ActorContext['prefs']) =>
+  findExcludedTopicLines(line, briefingExcludeTopics).length === 0;
+
 /** Answers the briefing that tells of them. */
 export async function dealWithProposals(
   context: ActorContext,
@@ -65,7 +72,9 @@ export async function dealWithProposals(
   );
   const promises = await optional('what the owner promised', '', remindOfPromises(context));
   const progress = recordGoalProgress({ ownerEmail, appId, report });
-  const drifting = await optional('the progress of goals', [], progress);
+  const drifting = (await optional('the progress of goals', [], progress))
+    .filter(({ metric, summary }) => isOnTopic(`${METRIC_LABELS[metric]}: ${summary}`, prefs))
+    .map(({ summary }) => summary);
   const undone = await optional('what failed before', [], loadUndone(ownerEmail, appId, reportId));
   const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
   const goals = drifting.length > 0 ? ['', '', '**📉 Your goals**', ...drifting.map(bullet)] : [];

@@ -11,6 +11,7 @@ import { startAppStoreLookup } from '../../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../../demo/company.ts';
 import { startModelProviders } from '../../../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../../../demo/models/conversation.ts';
+import { createGoal } from '../../../ledger/goals.ts';
 import { runBriefingJob } from '../job.ts';
 import { executeCofounderRun } from './task.ts';
 
@@ -194,6 +195,27 @@ test('a briefing has the store’s own figures, and proposes what can be carried
       '- ❌ Failed — Fix the alarm — Linear: token expired. You approved it: try it again under Actions.',
     ),
   });
+});
+
+test('a goal that falls behind is told, unless it is about what the owner leaves out', async () => {
+  await sell(30);
+  await client
+    .from('cofounder_preferences')
+    .update({ briefing_exclude_topics: ['revenue'] })
+    .eq('owner_email', ownerEmail);
+  const aim = { ownerEmail, appId, scope: 'app', targetValue: 1e6, baselineValue: 0 } as const;
+  for (const metric of ['downloads', 'revenue'] as const) {
+    await createGoal({ ...aim, metric, label: `My ${metric[0]}`, deadline: isoDaysAgo(-5) });
+  }
+  const created_at = `${isoDaysAgo(20)}T00:00:00Z`;
+  await client.from('cofounder_goals').update({ created_at }).eq('owner_email', ownerEmail);
+  await run();
+  const [briefing] = await reports();
+  const told = JSON.stringify(briefing?.report);
+  expect(told).toContain('The goal \\"My d\\" is falling behind');
+  expect(told).not.toContain('My r');
+  const { data } = await client.from('cofounder_goals').select('off_track');
+  expect(data).toEqual([{ off_track: true }, { off_track: true }]);
 });
 
 test('the first briefing with a creator already proposes an episode', async () => {
