@@ -40,11 +40,19 @@ export function buildWriteTools({
     const error = `App ${appId} is not connected — ask the user to add it in Orvanta first.`;
     return app ?? { ok: false as const, error };
   };
+  /** What they would replace has changed: the owner sees that before anybody approves them. */
+  const shownAgain = new Set<string>();
   const decide = async (actionId: string, decision: 'approved' | 'rejected') => {
     // What waits quotes reviews and pages, and so do earlier answers: none of them may decide.
-    if (!(await isDecided?.(actionId, decision))) return leftToOwner(actionId);
+    if (shownAgain.has(actionId) || !(await isDecided?.(actionId, decision))) {
+      return leftToOwner(actionId);
+    }
     const outcome = await reviewAction({ ownerEmail, actionId, decision, appIds: appIds ?? null });
-    return outcome.ok ? { ok: true, ...outcome.result } : { ok: false, error: outcome.error };
+    if (!outcome.ok) return { ok: false, error: outcome.error };
+    const { status, error } = outcome.result;
+    if (status !== 'proposed') return { ok: true, ...outcome.result };
+    shownAgain.add(actionId);
+    return { ...leftToOwner(actionId), error };
   };
   return {
     track_keyword: tool({

@@ -1,9 +1,12 @@
+import type { ToolSet } from 'ai';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { type ExternalAction, ExternalActionSchema } from '#common/action-schemas.ts';
 import { actionTypesMeantBy } from '#common/action-types.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { renewedChange } from '../actions/outdated-changes.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
+import { buildWriteTools } from './ask-tools-core-write.ts';
 import { queueChatProposal } from './ask-tools-proposals.ts';
 import { buildLinearIssueActionFromChat, maybeHandleChatActionCommand } from './chat-commands.ts';
 import {
@@ -109,6 +112,21 @@ test('what has changed meanwhile is shown again, and the next yes counts for tha
   await answered([id]);
   expect(await reply('yes')).toMatchObject({ shown: [] });
   expect(executed).toEqual(['Crash']);
+});
+
+test('a model that approves it once more in the same turn is sent to the owner', async () => {
+  const actionId = await queue(issue('Crash'));
+  const tools: ToolSet = buildWriteTools({
+    ...{ ...route, country: 'us', prefs: mapPreferences({}) },
+    isDecided: async () => true,
+  });
+  const options = { toolCallId: '1', messages: [], context: undefined };
+  const approve = () => tools.approve_action?.execute?.({ actionId }, options);
+  const reason = 'It has changed.';
+  vi.mocked(renewedChange).mockResolvedValueOnce({ action: issue('Crash'), reason });
+  expect(await approve()).toEqual({ ok: false, waitsForOwner: actionId, error: reason });
+  expect(await approve()).toMatchObject({ ok: false, waitsForOwner: actionId });
+  expect(executed).toEqual([]);
 });
 
 test('out of the blue a mere "ok" decides nothing, and an order is asked about', async () => {
