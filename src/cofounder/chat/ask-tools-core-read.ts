@@ -23,6 +23,8 @@ const CONNECTABLE = ['slack', 'linear', 'github', 'notion', 'telegram'] as const
 
 const ACTION_STATUSES = ['proposed', 'approved', 'rejected', 'applied', 'superseded'] as const;
 
+const MAX_OUTPUT_CHARS = 600;
+
 export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: AskToolContext) {
   return {
     list_apps: tool({
@@ -192,7 +194,11 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
         ]);
         return {
           count,
-          actions: data,
+          // What a coding agent did in the end, and where that is, stands last.
+          actions: data.map(({ run_output: output, ...action }) => ({
+            ...action,
+            ...(output && { run_output: output.slice(-MAX_OUTPUT_CHARS) }),
+          })),
           ...(elsewhere && {
             otherApps: `${counted(elsewhere, 'proposal')} for other apps ${elsewhere === 1 ? 'waits' : 'wait'} for the owner too, under Actions. Say so when they ask what is pending.`,
           }),

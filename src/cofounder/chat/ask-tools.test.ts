@@ -185,7 +185,7 @@ test('connections, actions and saved sources are the owner’s own', async () =>
 
   const action = { ...owned, app_id: '7', action_type: 'linear_issue', payload: {} };
   await client.from('cofounder_actions').insert([
-    { ...action, fingerprint: 'a', status: 'applied' },
+    { ...action, fingerprint: 'a', status: 'applied', run_output: `${'x'.repeat(8000)} PR: 7` },
     { ...action, fingerprint: 'b', status: 'proposed' },
     { ...action, fingerprint: 'c', status: 'proposed', app_id: '8' },
   ]);
@@ -194,7 +194,9 @@ test('connections, actions and saved sources are the owner’s own', async () =>
     actions: [{}, {}],
     otherApps: expect.stringMatching(/^1 proposal for other apps waits/),
   });
-  expect(await call('list_recent_actions', actions)).toMatchObject({ actions: [actions] });
+  expect(await call('list_recent_actions', actions)).toMatchObject({
+    actions: [{ ...actions, run_output: expect.stringMatching(/^x{594} PR: 7$/) }],
+  });
 
   const source = { ...owned, kind: 'url', status: 'ingested' };
   await client.from('cofounder_knowledge_sources').insert([
