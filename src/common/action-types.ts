@@ -400,6 +400,10 @@ export function proposedTextOf(action: SomeAction): ProposedText | null {
   return text?.after?.trim() ? text : null;
 }
 
+/** It puts a text or an amount in the place of another one. */
+export const isReplacement = (action: SomeAction): boolean =>
+  proposedTextOf(action)?.before !== undefined;
+
 /** What is proposed is there already, as far as anybody knows. */
 export function changesNothing(action: SomeAction): boolean {
   const text = proposedTextOf(action);

@@ -5,6 +5,7 @@ import {
   type ActionStatus,
   getActionTitle,
   isDraftReference,
+  isReplacement,
   resolveProviderId,
 } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
@@ -341,11 +342,12 @@ async function followUp(row: ActionRow, appliedAt: string): Promise<void> {
   await optional('the experiment', undefined, recordExperimentFromAppliedAction(experiment));
   const listing = { ownerEmail, appId, country: country ?? 'us', action };
   await optional('the new text of the listing', undefined, onMetadataActionApplied(listing));
-  if (!('proposedValue' in action)) return;
-  // Tried again, an earlier text would take the place of this one.
+  if (!isReplacement(action)) return;
+  // Tried again, an earlier text or amount would take the place of this one.
   const newer = { id: actionId, ownerEmail, appId, action, status: 'approved' } as const;
-  const replacing = supersedeOthers(newer, 'replaced by a newer text');
-  await optional('replacing texts that failed', undefined, replacing);
+  const replacing = supersedeOthers(newer, 'replaced by a newer change');
+  await optional('replacing changes that failed', undefined, replacing);
+  if (!('proposedValue' in action)) return;
   await optional('the texts that others replace', undefined, renewLiveTexts(ownerEmail, appId));
 }
 

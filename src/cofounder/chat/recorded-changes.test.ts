@@ -45,6 +45,24 @@ test('what the chat changed at once stands among what was done', async () => {
   ]);
 });
 
+test('an earlier budget that failed is not offered again, and a pause that failed is', async () => {
+  const change = { type: 'asa_campaign_update', campaignId: '7' };
+  const failed = { status: 'approved', last_error: 'Refused.', action_type: change.type } as const;
+  const operations = [{ operation: 'set_budget', dailyBudgetAmount: '90' }, { operation: 'pause' }];
+  for (const [place, operation] of operations.entries()) {
+    await client.from('cofounder_actions').insert({
+      ...{ owner_email: context.ownerEmail, app_id: context.appId, fingerprint: `${place}` },
+      ...{ ...failed, payload: { ...change, ...operation } },
+    });
+  }
+  const given = { campaignId: '7', dailyBudgetAmount: 50 };
+  expect(await recorded('apple_ads_set_campaign', given, { ok: true })).toMatchObject([
+    { status: 'superseded' },
+    { status: 'approved' },
+    { status: 'applied' },
+  ]);
+});
+
 test('what failed, and what has no kind of its own, does not', async () => {
   expect(await recorded('apple_ads_set_campaign', budget, { error: 'Refused.' })).toEqual([]);
   expect(await recorded('linear_add_comment', {}, { ok: true })).toEqual([]);

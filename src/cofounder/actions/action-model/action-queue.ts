@@ -1,7 +1,7 @@
 /** The proposals that wait in `cofounder_actions`, and new ones that repeat them. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { actionClaim, getActionTitle } from '#common/action-types.ts';
+import { actionClaim, getActionTitle, isReplacement } from '#common/action-types.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type PendingActionSummary = {
@@ -57,7 +57,7 @@ type Replacing = {
   ownerEmail: string;
   appId: string;
   action: ExternalAction;
-  /** Of those that it replaces; approved ones only where they have failed. */
+  /** Of those that it replaces; approved ones only where they have failed, and would set the same. */
   status: 'proposed' | 'approved';
 };
 
@@ -75,7 +75,8 @@ export async function supersedeOthers(
   const claim = actionClaim(action);
   const others = data.filter(
     ({ payload, last_error }) =>
-      actionClaim(payload) === claim && (status === 'proposed' || last_error !== null),
+      actionClaim(payload) === claim &&
+      (status === 'proposed' || (last_error !== null && isReplacement(payload))),
   );
   if (others.length === 0) return;
   await supabase
