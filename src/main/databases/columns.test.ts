@@ -1,5 +1,8 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTables } from './columns.ts';
 
 test('a table of an earlier version gains what its script has now, and begins with what is known', () => {
@@ -20,6 +23,20 @@ test('a table of an earlier version gains what its script has now, and begins wi
   db.exec('UPDATE keywords SET length = 0');
   makeTables(db, script, fill);
   expect(db.prepare('SELECT * FROM keywords').get()).toEqual({ ...row, length: 0 });
+});
+
+test('two processes that open a table of an earlier version together both get its new column', () => {
+  const file = path.join(mkdtempSync(path.join(tmpdir(), 'columns-')), 'keywords.db');
+  const [one, other] = [new DatabaseSync(file), new DatabaseSync(file)];
+  makeTables(one, 'CREATE TABLE keywords (text TEXT)');
+  const script = 'CREATE TABLE IF NOT EXISTS keywords (text TEXT, country TEXT, seen_at TEXT)';
+  const exec = vi.spyOn(one, 'exec').mockImplementationOnce((sql) => {
+    makeTables(other, script);
+    one.exec(sql);
+  });
+  makeTables(one, script);
+  exec.mockRestore();
+  expect(one.prepare('SELECT text, country, seen_at FROM keywords').all()).toEqual([]);
 });
 
 test('rows that came day by day are put side by side, and what belongs to their table stays', () => {

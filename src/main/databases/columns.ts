@@ -23,8 +23,7 @@ export function makeTables(
       if (present.length === 0) continue;
       for (const column of columnsOf(wanted, table)) {
         if (present.includes(column.name)) continue;
-        db.exec(`ALTER TABLE ${quoted(table)} ADD COLUMN ${definitionOf(column)}`);
-        added.add(`${table}.${column.name}`);
+        if (addColumn(db, table, column)) added.add(`${table}.${column.name}`);
       }
       if (isSorted(wanted, table)) sortRows(db, table, String(sql));
     }
@@ -33,6 +32,17 @@ export function makeTables(
   }
   db.exec(script);
   for (const [column, statement] of Object.entries(fill)) if (added.has(column)) db.exec(statement);
+}
+
+/** False where another process has added it meanwhile. */
+function addColumn(db: DatabaseSync, table: string, column: Column): boolean {
+  try {
+    db.exec(`ALTER TABLE ${quoted(table)} ADD COLUMN ${definitionOf(column)}`);
+    return true;
+  } catch (error) {
+    if (!tableColumns(db, table).includes(column.name)) throw error;
+    return false;
+  }
 }
 
 type Column = {
