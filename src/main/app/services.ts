@@ -161,7 +161,10 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     .then(async () => {
       await wait(CHECK_AFTER_MS);
       const damaged = await readElsewhere('damagedStoreFiles', []);
-      if (damaged.length > 0) await syncs.idle();
+      if (damaged.length === 0) return;
+      await syncs.idle();
+      // They would go on writing into the file that was set aside.
+      await endHeavyReads();
       setDamagedStoreFilesAside(damaged);
     })
     .catch((error) => log.warn(`the store could not be checked: ${errorMessage(error)}`));

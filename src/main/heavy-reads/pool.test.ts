@@ -30,6 +30,9 @@ test('reads of the pool see what was just written, page by page', async () => {
   add.run('k6', 'moon', 6);
   expect(await page({})).toMatchObject({ rows: [{ spend: 5 }, { spend: 4 }], rowCount: 6 });
   expect(await page({ search: 'SURF' })).toMatchObject({ rows: [{ spend: 4 }, { spend: 3 }] });
+  const ended = endHeavyReads();
+  expect(await page({})).toMatchObject({ rowCount: 6 });
+  await ended;
 });
 
 test('a failure comes with its own words, and an aborted read makes room for the next', async () => {

@@ -98,9 +98,13 @@ function startReader({ brokenOff, limitMs } = END_OF_READS): Reader {
     folder: process.cwd(),
     log,
   });
-  const lost = child.ended.then(() => {
+  // One that is ending takes no more reads.
+  const forget = () => {
     readers.delete(reader);
     if (idle.includes(reader)) idle.splice(idle.indexOf(reader), 1);
+  };
+  const lost = child.ended.then(() => {
+    forget();
     throw new Error(`${brokenOff} Please try again.`);
   });
   // One that ends while idle fails nobody.
@@ -108,7 +112,7 @@ function startReader({ brokenOff, limitMs } = END_OF_READS): Reader {
   const reader: Reader = {
     ask: questionsOver<ReaderQuestions>(child),
     stop: () => {
-      readers.delete(reader);
+      forget();
       return child.stop(limitMs);
     },
     lost,
