@@ -101,6 +101,11 @@ test('a changed schema is applied whole or not at all, and other scripts once', 
   await db.exec('drop function auth.uid; create function auth.uid(i int) returns int return 1');
   await applyMigrations(db, [{ ...once, name: 'w.sql', sql: 'create table w ()' }]);
   expect(await countOf(db, "pg_proc where proname = 'uid'")).toBe(1);
+
+  await applyMigrations(db, schema);
+  await db.exec('drop schema auth cascade');
+  await applyMigrations(db, schema);
+  expect(await countOf(db, 'auth.users')).toBe(0);
 });
 
 test('a transaction keeps all or nothing, and nobody else comes between', async () => {

@@ -155,7 +155,11 @@ export async function applyMigrations(
 }
 
 async function readAttempts(db: LocalDb): Promise<Map<string, Attempt>> {
-  const known = await db.query("select where to_regclass('public._local_migrations') is not null");
+  // A backup of the tables may have been put back on a server without what they rely on.
+  const known = await db.query(
+    `select where to_regclass('public._local_migrations') is not null
+       and to_regclass('auth.users') is not null`,
+  );
   if (known.rows.length === 0) return new Map();
   const { rows } = await db.query<Attempt>(
     'select name, checksum, status, error from public._local_migrations',
