@@ -12,6 +12,7 @@ import {
 } from '../../../demo/app-store-connect.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { type GooglePlayService, startGooglePlay } from '../../../demo/google-play.ts';
+import type { AnswerData } from './http-server.ts';
 
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'connector-')));
 vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'connector-')));
@@ -21,6 +22,7 @@ const company = createCompany({ days: 20 });
 let apple: AppStoreConnectService;
 let google: GooglePlayService;
 let server: Server;
+const answer = vi.fn<AnswerData>();
 let pairing: typeof import('./pairing.ts');
 let port = 0;
 let token = '';
@@ -39,7 +41,7 @@ beforeAll(async () => {
   pairing = await import('./pairing.ts');
   const { startServer } = await import('./http-server.ts');
   const { answerData } = await import('./data-answers.ts');
-  server = startServer(answerData);
+  server = startServer(answer.mockImplementation(answerData));
   await once(server, 'listening');
 });
 afterAll(async () => {
@@ -92,6 +94,8 @@ test('nothing but its health is told before a program is paired', async () => {
       body: { error: { code: 'PAIRING_REQUIRED' } },
     });
   }
+  expect((await ask('GET', '/v1/pair')).status).toBe(404);
+  expect(answer).not.toHaveBeenCalled();
   expect((await ask('POST', '/v1/pair')).body.error.code).toBe('CODE_REQUIRED');
   expect((await pair('   ')).body.error.code).toBe('CODE_INVALID');
   const reply = await pair(pairing.getCurrentPairingCode() ?? '');

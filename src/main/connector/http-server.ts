@@ -88,6 +88,8 @@ function addPairingRoutes(app: Hono<ServerEnv>): void {
       ? error(c, 'RATE_LIMITED', 'Too many pairing attempts. Try again in a minute.', 429)
       : error(c, 'CODE_INVALID', 'Pairing code is invalid or expired.', 401);
   });
+  // Open to everybody: whatever else is asked there must not count as a paired program's question.
+  app.all('/v1/pair', (c) => c.notFound());
   app.get('/v1/pairing/code', (c) => {
     const code = getCurrentPairingCode();
     return code
