@@ -75,16 +75,19 @@ const PLANNED_DAYS = 365;
 const DRAFTS = 100;
 
 /** What is still to come, and what nobody has planned yet, whatever month one looks at. */
-export function useSocialAgenda(): SocialPost[] {
+export function useSocialAgenda() {
   const today = dayKey(new Date());
   const planned = useSocialPostsBetween(today, addDays(today, PLANNED_DAYS));
   const drafts = useSocialPosts({ status: 'draft', limit: DRAFTS });
-  return useMemo(() => {
+  const posts = useMemo(() => {
     const unplanned = drafts.data?.data.filter((post) => !post.scheduled_for) ?? [];
     const ids = new Set(unplanned.map(({ id }) => id));
     return [...(planned.data ?? []).filter(({ id }) => !ids.has(id)), ...unplanned];
   }, [planned.data, drafts.data]);
+  return { posts, planned, drafts };
 }
+
+export type SocialAgenda = ReturnType<typeof useSocialAgenda>;
 
 /** Both days are local ones, and included. */
 function useSocialPostsBetween(first: string, last: string) {

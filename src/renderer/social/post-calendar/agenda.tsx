@@ -10,7 +10,9 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDay, formatTime } from '#renderer/ui/formatters.ts';
 import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
+import type { SocialAgenda } from '../api/posts.ts';
 import { Picture } from '../picture.tsx';
 import { PlatformBadge } from './event-chip.tsx';
 import { appOf, groupAgenda, isAllDay, type SocialCalendarFeature } from './features.ts';
@@ -18,6 +20,7 @@ import { getSocialPostCover } from './post-look.ts';
 
 type SocialCalendarAgendaProps = {
   features: readonly SocialCalendarFeature[];
+  agenda: Pick<SocialAgenda, 'planned' | 'drafts'>;
   now: Date;
   onSelectPost: (post: SocialPost) => void;
   onCompose: () => void;
@@ -25,6 +28,7 @@ type SocialCalendarAgendaProps = {
 
 export function SocialCalendarAgenda({
   features,
+  agenda: { planned, drafts },
   now,
   onSelectPost,
   onCompose,
@@ -46,7 +50,9 @@ export function SocialCalendarAgenda({
         <Shortcut className="ml-auto">N</Shortcut>
       </Button>
       <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1">
-        {groups.length === 0 && (
+        <LoadFailure query={planned} what="what is planned" />
+        <LoadFailure query={drafts} what="the drafts" />
+        {groups.length === 0 && planned.data && drafts.data && (
           <p className="py-6 text-center text-label text-muted">No upcoming posts.</p>
         )}
         {groups.map(({ title, items }) => (

@@ -9,6 +9,7 @@ import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/app-stores/calen
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatMonth } from '#renderer/ui/formatters.ts';
 import { LoadingState } from '#renderer/ui/states.tsx';
+import type { SocialAgenda } from '../api/posts.ts';
 import { SocialCalendarAgenda } from './agenda.tsx';
 import { buildSocialCalendarFeatures, socialFeaturesByDay } from './features.ts';
 import { MonthGrid } from './month-grid.tsx';
@@ -20,7 +21,7 @@ type SocialPostCalendarProps = {
   /** Of the range on show. */
   posts: readonly SocialPost[];
   /** For the list of what is due, whatever the range. */
-  agenda: readonly SocialPost[];
+  agenda: SocialAgenda;
   isLoading: boolean;
   onSelectPost: (post: SocialPost) => void;
   onComposeForDay: (day: string) => void;
@@ -61,7 +62,7 @@ export function SocialPostCalendar({
     show(view, view === 'week' ? addDays(cursor, 7 * step) : monthFrom(cursor, step));
 
   const features = useMemo(() => buildSocialCalendarFeatures(posts), [posts]);
-  const due = useMemo(() => buildSocialCalendarFeatures(agenda), [agenda]);
+  const due = useMemo(() => buildSocialCalendarFeatures(agenda.posts), [agenda.posts]);
   const byDay = useMemo(() => socialFeaturesByDay(features), [features]);
   if (isLoading) return <LoadingState label="Loading calendar…" />;
   const grid = {
@@ -75,6 +76,7 @@ export function SocialPostCalendar({
     <div className="flex min-h-0 flex-1">
       <SocialCalendarAgenda
         features={due}
+        agenda={agenda}
         now={now}
         onSelectPost={onSelectPost}
         onCompose={composeToday}
