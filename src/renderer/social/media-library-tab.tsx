@@ -105,15 +105,21 @@ export function SocialMediaLibraryTab() {
                 className="h-7 w-36"
               />
             )}
-            <Button size="sm" variant="ghost" onClick={() => setTask({ what: 'create' })}>
-              <FolderPlus aria-hidden />
-              New folder
-            </Button>
-            {(!isEmpty || search) && uploadButton}
+            {!search && (
+              <Button size="sm" variant="ghost" onClick={() => setTask({ what: 'create' })}>
+                <FolderPlus aria-hidden />
+                New folder
+              </Button>
+            )}
+            {!search && !isEmpty && uploadButton}
           </>
         }
       >
-        <LibraryBreadcrumb breadcrumbs={folders.data?.breadcrumbs ?? []} onOpen={openFolder} />
+        {search ? (
+          <span className="text-muted">In all folders</span>
+        ) : (
+          <LibraryBreadcrumb breadcrumbs={folders.data?.breadcrumbs ?? []} onOpen={openFolder} />
+        )}
       </PageBar>
       <input
         ref={fileInput}
