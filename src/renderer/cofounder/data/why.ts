@@ -27,11 +27,16 @@ export type Analysis = { appId: string; metricPath: string; days: number; questi
  * Brings the id of the report that answers, or null when none came in time. `isQueued` while other work
  * of the co-founder on this machine comes first.
  */
-export function useWhyAnalysis(onReport: (id: string | null) => void) {
+export function useWhyAnalysis(
+  onReport: (id: string | null) => void,
+  /** Also after the page was left. */
+  onAnswered: (analysis: Analysis) => void,
+) {
   const queryClient = useQueryClient();
   const [isQueued, setIsQueued] = useState(false);
   const mutation = useMutation({
     mutationFn: (analysis: Analysis) => analyse(analysis, setIsQueued),
+    onSuccess: (_id, analysis) => onAnswered(analysis),
     onSettled: () => reload(queryClient, whyRoutes),
   });
   return {

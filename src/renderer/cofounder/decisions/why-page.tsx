@@ -50,7 +50,11 @@ export function WhyPage() {
   const metrics = normalizePlatform(app?.platform) === 'google' ? STORE_METRICS : METRIC_OPTIONS;
   const metricPath = metrics.some(({ value }) => value === metric) ? metric : 'asc.revenue';
   const reports = useRcaReports(appId);
-  const analysis = useWhyAnalysis((id) => id && setOpenReportId(id));
+  const analysis = useWhyAnalysis(
+    (id) => id && setOpenReportId(id),
+    // Kept, it would go along with the next figure that somebody asks about.
+    (answered) => setQuestion((now) => (now === answered.question ? '' : now)),
+  );
   return (
     <DashboardPageContent maxWidth="5xl" className="gap-6">
       <p className="text-muted">

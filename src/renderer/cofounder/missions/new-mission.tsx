@@ -23,9 +23,10 @@ export function NewMission() {
   const propose = (event: FormEvent) => {
     event.preventDefault();
     const targetLocales = locales.split(/[\s,]+/).filter(Boolean);
-    create.mutate(
-      { appId, ...(targetLocales.length > 0 && { targetLocales }) },
-      { onSuccess: () => setLocales('') },
+    // Also when the page was left meanwhile.
+    create.mutateAsync({ appId, ...(targetLocales.length > 0 && { targetLocales }) }).then(
+      () => setLocales(''),
+      () => undefined,
     );
   };
   return (

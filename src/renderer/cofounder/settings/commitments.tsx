@@ -75,7 +75,7 @@ function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
   const [body, setBody] = useUnsaved('commitment', '');
   const [appId, setAppId] = useUnsaved<string | null>('commitment app', null);
   const [dueAt, setDueAt] = useUnsaved('commitment deadline', '');
-  const { mutate, isPending, error } = useCreateCommitment();
+  const { mutateAsync, isPending, error } = useCreateCommitment();
   const isValid = body.trim() !== '';
 
   function add(event: FormEvent) {
@@ -83,9 +83,11 @@ function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
     if (!isValid || isPending) return;
     const clear = () => {
       setBody('');
+      setAppId(null);
       setDueAt('');
     };
-    mutate({ body: body.trim(), appId, dueAt: dueAt || null }, { onSuccess: clear });
+    // Also when the page was left meanwhile, or it would be offered to be added again.
+    mutateAsync({ body: body.trim(), appId, dueAt: dueAt || null }).then(clear, () => undefined);
   }
 
   return (

@@ -293,7 +293,7 @@ function AddCost({ apps, currency }: Pick<CostsCardProps, 'apps' | 'currency'>) 
   const [label, setLabel] = useUnsaved('cost', '');
   const [amount, setAmount] = useUnsaved('cost a month', '');
   const [appId, setAppId] = useUnsaved<string | null>('cost app', null);
-  const { mutate, isPending, error } = useCreateCost();
+  const { mutateAsync, isPending, error } = useCreateCost();
   const monthlyAmount = toNum(amount);
   const isValid = label.trim() !== '' && typeof monthlyAmount === 'number';
 
@@ -303,8 +303,13 @@ function AddCost({ apps, currency }: Pick<CostsCardProps, 'apps' | 'currency'>) 
     const clear = () => {
       setLabel('');
       setAmount('');
+      setAppId(null);
     };
-    mutate({ label: label.trim(), monthlyAmount, currency, appId }, { onSuccess: clear });
+    // Also when the page was left meanwhile, or it would be offered to be added again.
+    mutateAsync({ label: label.trim(), monthlyAmount, currency, appId }).then(
+      clear,
+      () => undefined,
+    );
   }
 
   return (

@@ -63,8 +63,10 @@ type Outcome = { tone: FeedbackTone; text: string };
 
 function CredentialFields({ form, saved, onSaved, onConnected }: CredentialFieldsProps) {
   const [secret, setSecret] = useState('');
-  /** What was typed since the form was last loaded. */
-  const [edits, setEdits] = useUnsaved(`connection ${saved.provider}`, NO_EDITS);
+  const first = useUnsaved(`connection ${saved.provider}`, NO_EDITS);
+  const later = useState(NO_EDITS);
+  // The key that was typed with them doesn't wait: the saved one would be saved with ids of another.
+  const [edits, setEdits] = saved.hasSecret ? later : first;
   const save = async (): Promise<Outcome> => {
     const metadata = Object.fromEntries(
       form.fields.map(({ name }) => [name, (edits[name] ?? saved[name]).trim()]),
@@ -77,7 +79,8 @@ function CredentialFields({ form, saved, onSaved, onConnected }: CredentialField
     await desktop().saveSecret({ provider, secretKind, value, metadata });
     setSecret('');
     await onSaved();
-    setEdits({});
+    first[1]({});
+    later[1]({});
     const lacking = form.fields.filter(
       ({ name }) => form.needed?.includes(name) && !metadata[name],
     );
