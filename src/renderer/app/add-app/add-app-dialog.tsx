@@ -104,6 +104,7 @@ function Steps({ userId, existingApps, addedApp, onAdded, ...next }: StepsProps)
     setAddingId(id);
     try {
       onAdded(await addUserApp(app));
+      setDraft(EMPTY_DRAFT);
     } catch (failure) {
       setError(getErrorMessage(failure) ?? 'Failed to add app.');
     } finally {
