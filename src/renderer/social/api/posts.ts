@@ -1,6 +1,6 @@
 /** The owner's posts. */
 
-import { keepPreviousData, useMutation, useQueryClient } from '@tanstack/react-query';
+import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { InputOf, Page, Route } from '#common/api/route.ts';
 import { socialPostRoutes as routes } from '#common/api/social.ts';
@@ -10,7 +10,7 @@ import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import { dayKey, monthDays } from '#renderer/app-stores/calendar-days.ts';
 import { callApi } from '#renderer/data/api/call.ts';
-import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
+import { apiKey, reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { normalizeMediaAsset } from './media.ts';
 import { pageOf } from './pages.ts';
 
@@ -72,15 +72,19 @@ export function useSocialPostsCalendar(day: string) {
 }
 
 const PLANNED_DAYS = 365;
-const DRAFTS = 100;
+const DRAFTS_AT_ONCE = 100;
 
 /** What is still to come, and what nobody has planned yet, whatever month one looks at. */
 export function useSocialAgenda() {
   const today = dayKey(new Date());
   const planned = useSocialPostsBetween(today, addDays(today, PLANNED_DAYS));
-  const drafts = useSocialPosts({ status: 'draft', limit: DRAFTS });
+  const drafts = useQuery({
+    queryKey: [...apiKey(routes.listPosts), 'drafts'],
+    queryFn: readDrafts,
+    staleTime: MINUTE_MS / 2,
+  });
   const posts = useMemo(() => {
-    const unplanned = drafts.data?.data.filter((post) => !post.scheduled_for) ?? [];
+    const unplanned = drafts.data?.filter((post) => !post.scheduled_for) ?? [];
     const ids = new Set(unplanned.map(({ id }) => id));
     return [...(planned.data ?? []).filter(({ id }) => !ids.has(id)), ...unplanned];
   }, [planned.data, drafts.data]);
@@ -88,6 +92,16 @@ export function useSocialAgenda() {
 }
 
 export type SocialAgenda = ReturnType<typeof useSocialAgenda>;
+
+async function readDrafts(): Promise<SocialPost[]> {
+  const drafts: SocialPost[] = [];
+  for (let page = 1; ; page += 1) {
+    const asked = { page, limit: DRAFTS_AT_ONCE, status: 'draft' };
+    const { data, meta } = pageOfPosts(await callApi(routes.listPosts, asked));
+    drafts.push(...data);
+    if (page * meta.limit >= meta.total) return drafts;
+  }
+}
 
 /** Both days are local ones, and included. */
 function useSocialPostsBetween(first: string, last: string) {
