@@ -81,6 +81,25 @@ test('the chosen workspace decides whose data show, also after a restart', async
   expect(stored.get(ACTIVE_WORKSPACE_KEY)).not.toBe(shared);
 });
 
+test('a switch while the list is read again holds, for the page and for the main process', async () => {
+  const mine = await workspace('Mine', ME);
+  const shared = await workspace('Shared', ANNA);
+  await loadWorkspaces(client, ME);
+  vi.spyOn(desktop, 'authStorageSet').mockImplementationOnce(async (key, value) => {
+    stored.set(key, String(value));
+    await new Promise((resolve) => setImmediate(resolve));
+  });
+  let switching: Promise<void> | undefined;
+  vi.spyOn(desktop, 'authStorageGet').mockImplementationOnce(async () => {
+    switching = switchWorkspace(shared);
+    return mine;
+  });
+  await loadWorkspaces(client, ME);
+  await switching;
+  expect(useWorkspaceStore.getState().active?.id).toBe(shared);
+  expect(stored.get(ACTIVE_WORKSPACE_KEY)).toBe(shared);
+});
+
 test('an older session moves over once and never replaces what is there', async () => {
   const page = new Map([
     ['sb-project-auth-token', 'old session'],

@@ -116,7 +116,8 @@ export async function loadWorkspaces(client: Database, userId: string): Promise<
     const remembered = JSON.stringify({ userId, workspaces });
     await Promise.all([
       desktopAuthStorage.setItem(REMEMBERED_KEY, remembered),
-      rememberActive(active),
+      // Written again, it would undo the choice of another that was made meanwhile.
+      active?.id !== activeId && rememberActive(active),
     ]);
   } finally {
     if (asked === forgotten) useWorkspaceStore.setState({ isLoading: false });
