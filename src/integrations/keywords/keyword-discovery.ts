@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { errorMessage } from '#common/error-message.ts';
-import { atMost } from '#common/in-turn.ts';
+import { inTurn } from '#common/in-turn.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
@@ -28,7 +28,7 @@ export type DiscoveryPayload = {
   appId: string;
   country?: string;
   device?: string;
-  triggerReason?: DiscoveryReason;
+  triggerReason?: DiscoveryReason | undefined;
   themeHint?: string;
   skipLlmBrainstorm?: boolean;
   /** Fewer terms, and none by the model. */
@@ -37,15 +37,14 @@ export type DiscoveryPayload = {
 
 type Progress = (checked: number, total: number) => void;
 
-/** More of them would only share the searches that the store allows, and all be late. */
-const RUNS_AT_ONCE = 1;
 const LONGEST_RUN_MS = 15 * 60_000;
 const MAX_NEW_TERMS = { full: 60, lite: 20, competitor: 15 };
 const MAX_KNOWN_TERMS = 60;
 const KNOWN_DAYS = 30;
 const SEEDS = 12;
 const SUGGESTIONS_A_SEED = 6;
-const SEARCHES_AT_ONCE = 4;
+/** One leaves most of a store's turns to whoever waits for them. */
+const SEARCHES_AT_ONCE = { soon: 4, whenever: 1 };
 
 /** A term that was checked since then is left alone. */
 const FRESH_MS = 20 * HOUR_MS;
@@ -55,7 +54,12 @@ const TELLING_RANK = 50;
 
 const log = createLogger('keyword-discovery');
 
-const inPlace = atMost(RUNS_AT_ONCE);
+/** More at once would only share the searches that the store allows, and all be late. */
+const inPlace = { soon: inTurn(), whenever: inTurn() };
+
+/** An owner has just added the app or asked for its keywords; all others are looked for in the background. */
+export const hasteOf = ({ triggerReason }: DiscoveryPayload) =>
+  triggerReason === 'initial' || triggerReason === 'manual' ? 'soon' : 'whenever';
 
 function task(id: string, platform: StorePlatform) {
   return {
@@ -63,7 +67,7 @@ function task(id: string, platform: StorePlatform) {
     trigger: (payload: DiscoveryPayload, options?: JobTriggerOptions) =>
       cofounderJobs().trigger(id, payload, options),
     run: (payload: DiscoveryPayload, onProgress: Progress = () => undefined) =>
-      inPlace(() => discover(platform, payload, onProgress)),
+      inPlace[hasteOf(payload)](() => discover(platform, payload, onProgress)),
   };
 }
 
@@ -91,7 +95,7 @@ async function discover(
   await mark('running');
   try {
     const app = await findWatchedApp(platform, payload.appId, country);
-    await searchTerms(app, await candidatesFor(app, payload), onProgress);
+    await searchTerms(app, await candidatesFor(app, payload), hasteOf(payload), onProgress);
     await mark('completed');
   } catch (error) {
     await optional('the end of a keyword search', undefined, mark('failed'));
@@ -209,6 +213,7 @@ async function brainstorm(
 async function searchTerms(
   app: WatchedApp,
   { terms, worthwhile }: Candidates,
+  haste: ReturnType<typeof hasteOf>,
   onProgress: Progress,
 ): Promise<void> {
   const endsAt = Date.now() + LONGEST_RUN_MS;
@@ -216,10 +221,11 @@ async function searchTerms(
   const failures: unknown[] = [];
   let checked = 0;
   onProgress(checked, terms.length);
-  await pMap(terms, SEARCHES_AT_ONCE, async (term) => {
+  await pMap(terms, SEARCHES_AT_ONCE[haste], async (term) => {
     if (Date.now() > endsAt) return;
     try {
       const isKept = await checkKeyword(app, term, {
+        haste,
         isWorthwhile: ({ apps }) =>
           worthwhile.has(term) ||
           apps.slice(0, TELLING_RANK).some(({ appId }) => others.has(appId)),

@@ -49,7 +49,7 @@ export type StoreRequest = {
    * Somebody is looking at the screen: `now` goes before all others, and fails rather than waiting long.
    * `soon` goes before what runs by itself.
    */
-  haste?: 'now' | 'soon' | undefined;
+  haste?: keyof typeof SHARES | undefined;
 };
 
 type StoreAnswer = {

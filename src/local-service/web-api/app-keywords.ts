@@ -30,7 +30,7 @@ export const appKeywords: Handler<typeof storeAppRoutes.getKeywords> = async (c,
   const appId = String(asked.appId);
   const store = storeOf(c, appId);
   if (asked.discover === '1') {
-    const triggerReason = (asked.reason ?? 'manual') as DiscoveryReason;
+    const triggerReason = asked.reason as DiscoveryReason | undefined;
     const themeHint = trimmedText(asked.theme);
     startDiscovery(store, { appId, triggerReason, ...(themeHint && { themeHint }) });
   }

@@ -8,6 +8,7 @@ import {
   type DiscoveryPayload,
   discoverAppKeywords,
   discoverGoogleKeywords,
+  hasteOf,
 } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
@@ -48,8 +49,8 @@ export async function refreshed(
 }
 
 type Discovery = {
-  /** How many searches run or wait, each around a theme of its own. */
-  running: number;
+  /** The searches that run or wait, each around a theme of its own or with another haste. */
+  running: ReturnType<typeof hasteOf>[];
   checked: number;
   /** 0 while the terms are still being gathered. */
   total: number;
@@ -63,19 +64,24 @@ const keyOf = (appId: string, { platform, country }: StoreQuery) =>
   [platform, country, appId].join(':');
 
 export function discoveryOf(appId: string, store: StoreQuery) {
-  const { running = 0, ...progress } = discoveries.get(keyOf(appId, store)) ?? {};
-  return { discovering: running > 0, ...progress };
+  const { running = [], ...progress } = discoveries.get(keyOf(appId, store)) ?? {};
+  return { discovering: running.length > 0, ...progress };
 }
 
-/** The same search isn't started twice; another theme waits for its turn. */
+/**
+ * The same search isn't started twice, unless an owner now waits for what is only due in the background;
+ * another theme waits for its turn.
+ */
 export function startDiscovery(store: StoreQuery, payload: DiscoveryPayload): void {
   const key = keyOf(payload.appId, store);
   const known = discoveries.get(key);
-  const isRunning = known !== undefined && known.running > 0;
-  if (isRunning && !payload.themeHint) return;
-  const progress = isRunning ? known : { running: 0, checked: 0, total: 0, failure: null };
+  const haste = hasteOf(payload);
+  if (known?.running.includes(haste) && !payload.themeHint) return;
+  const progress = known?.running.length
+    ? known
+    : { running: [], checked: 0, total: 0, failure: null };
   discoveries.set(key, progress);
-  progress.running += 1;
+  progress.running.push(haste);
   const task = store.platform === 'google' ? discoverGoogleKeywords : discoverAppKeywords;
   const run = task.run({ ...payload, country: store.country }, (checked, total) =>
     Object.assign(progress, { checked, total }),
@@ -86,7 +92,7 @@ export function startDiscovery(store: StoreQuery, payload: DiscoveryPayload): vo
       progress.failure = errorMessage(error);
     })
     .finally(() => {
-      progress.running -= 1;
+      progress.running.splice(progress.running.indexOf(haste), 1);
     });
 }
 

@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { takeTurn } from '#integrations/store-data/request-turns.ts';
 import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { searchListings } from '../../../demo/app-store-listings.ts';
@@ -190,4 +191,25 @@ test('of a stranger’s app the store’s page is known, and no market', async (
   expect((await call('/apps/7/intelligence')).status).toBe(404);
   const hits = await call('/apps/search?q=tide&country=us&platform=apple');
   expect(hits.apps).toHaveLength(25);
+});
+
+test('the keywords of a new app come at once while those of others are looked for', async () => {
+  const other = company.apps[1]?.appleId ?? '';
+  store.fail({ on: other, delayMs: 600_000, status: 404 });
+  store.fail({ on: '/hints', status: 404, times: 99 });
+  const own = store.listings.find(({ id }) => id === appId);
+  if (own) Object.assign(own, { name: 'Tidewatch', subtitle: '' });
+  const keywordsOf = (id: string) => `/orvanta/apps/${id}/keywords?country=us`;
+  for (const id of [other, appId]) await call(`${keywordsOf(id)}&discover=1`);
+  // What runs by itself has had its share of this minute.
+  const { host } = new URL(store.address);
+  while ((await takeTurn(`${host} searches`, { requests: 14, withinMs: 61_000 })) === 0);
+
+  await call(`${keywordsOf(appId)}&discover=1&reason=initial`);
+  const found = async () => (await call(keywordsOf(appId))).data;
+  await expect.poll(found).toMatchObject({ keywords: [{ keyword: 'tidewatch' }] });
+
+  store.recover();
+  store.fail({ status: 404, times: 99 });
+  await expect.poll(found).toMatchObject({ discovering: false });
 });

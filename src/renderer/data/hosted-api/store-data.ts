@@ -211,7 +211,7 @@ export async function getAppKeywords(
   discover = false,
 ): Promise<Required<AppKeywords>> {
   const answer: Unchecked<AppKeywords> = await fetchPublicWebApi(storeAppRoutes.getKeywords, {
-    ...{ appId, country, discover: discover ? 1 : 0 },
+    ...{ appId, country, ...(discover ? { discover: 1, reason: 'manual' } : { discover: 0 }) },
   });
   return {
     keywords: asArray(answer.keywords).map((one) => keywordIdea(fieldsOf(one))),
