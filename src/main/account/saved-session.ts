@@ -6,6 +6,7 @@
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import type { AuthStorage } from './auth-storage.ts';
+import { loadDatabaseClient } from './database-client.ts';
 import { identityFromToken } from './hosted-api.ts';
 
 /** Pages renew theirs well before; two that renew at once could end the session. */
@@ -38,7 +39,7 @@ export function createTokenSource({ authStorage, hostedService }: Place) {
 
   /** Leaves the new session where the pages find it. */
   async function renew(): Promise<void> {
-    const { createClient } = await import('@supabase/supabase-js');
+    const { createClient } = await loadDatabaseClient();
     const { auth } = createClient(hostedService.databaseUrl, hostedService.databaseKey, {
       auth: {
         autoRefreshToken: false,

@@ -20,7 +20,7 @@ import { type Quit, quitWith } from '#shell/quit.ts';
 import { becomeFirstInstance } from '#shell/single-instance.ts';
 import { addressWindows, browserWindows, type Windows } from '#shell/windows.ts';
 import type { EarlyBrowser } from './early-browser.ts';
-import { loadAhead } from './load-ahead.ts';
+import { loadAhead, prepareFormats } from './load-ahead.ts';
 import { createMainWindow, MAIN_PATH, type MainWindow } from './main-window.ts';
 import type { RunningServices } from './services.ts';
 
@@ -141,6 +141,7 @@ export async function startApplication({
   if (!windows.areDrawn) console.log(addressLine(server));
   pageLoaded.promise
     .then(() => wait(QUIET_AFTER_MS))
+    .then(prepareFormats)
     .then(() => loadAhead(import.meta.resolve('./services.ts')))
     .catch((error) => log.warn(`not all could be loaded ahead: ${errorMessage(error)}`));
   await windowDrawn;

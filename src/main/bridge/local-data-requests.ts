@@ -31,10 +31,10 @@ export function localDataRequests(database: DesktopDatabase) {
       readElsewhere('syncedAds', ['meta_ads_level_snapshots', query]),
     getTikTokAdsIntelligenceLocal: (query) =>
       readElsewhere('syncedAds', ['tiktok_ads_level_snapshots', query]),
-    getKeywordRankData: async (page) =>
-      (await keywords()).getKeywordRankPage(page, (sorted) =>
-        readElsewhere('keywordRanks', [sorted]),
-      ),
+    getKeywordRankData: async (page) => {
+      const read = await readElsewhere('keywordRanks', [page]);
+      return (await keywords()).withRefresh(read);
+    },
     getTrackedKeyword: whenAsked(async () => (await keywords()).getTrackedKeyword),
     addTrackedKeyword: whenAsked(async () => (await keywords()).addTrackedKeyword),
     removeTrackedKeyword: whenAsked(async () => (await keywords()).removeTrackedKeyword),

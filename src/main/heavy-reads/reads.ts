@@ -6,6 +6,8 @@
 export const HEAVY_READS = {
   damagedStoreFiles: async () =>
     (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
+  googlePlayTables: async () =>
+    (await import('#main/datasets/google-play/tables.ts')).renewGooglePlayTables,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPage,

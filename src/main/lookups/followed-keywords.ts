@@ -5,6 +5,7 @@ import { allRows } from '#common/all-rows.ts';
 import { databaseOf } from '#common/database.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { loadDatabaseClient } from '#main/account/database-client.ts';
 
 export type FollowedKeyword = {
   appName: string;
@@ -27,7 +28,7 @@ export async function readFollowedKeywords(
   { hostedService, accessToken }: Account,
   rowId: string | null,
 ): Promise<FollowedKeyword[]> {
-  const { createClient } = await import('@supabase/supabase-js');
+  const { createClient } = await loadDatabaseClient();
   const { databaseUrl, databaseKey } = hostedService;
   const account = databaseOf(createClient(databaseUrl, databaseKey, { accessToken }));
   const { data: apps } = await account.from('user_apps').select('id, app_name');

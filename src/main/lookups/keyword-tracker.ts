@@ -277,14 +277,11 @@ export function getKeywordRankData({
   return { rows, rowCount, lastRefreshedAt, refresh: progress };
 }
 
-/** To sort them, each keyword's latest checks must be found first: `readElsewhere` does that in another process. */
-export async function getKeywordRankPage(
-  page: KeywordRankPage | undefined,
-  readElsewhere: (page: KeywordRankPage) => Promise<KeywordRankData>,
-): Promise<KeywordRankData> {
-  if (!page?.sort) return getKeywordRankData(page);
-  return { ...(await readElsewhere(page)), refresh: progress };
-}
+/** Thousands of keywords are searched and sorted in another process, which knows of no refresh here. */
+export const withRefresh = (read: KeywordRankData): KeywordRankData => ({
+  ...read,
+  refresh: progress,
+});
 
 export function getTrackedKeyword(id: string): LocalKeywordDetails | null {
   const db = trackerDb();
