@@ -161,7 +161,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     .then(async () => {
       await wait(CHECK_AFTER_MS);
       const damaged = await readElsewhere('damagedStoreFiles', []);
-      if (damaged.length === 0) return readElsewhere('googlePlayTables', []);
+      if (damaged.length === 0) return readElsewhere('renewedTables', []);
       await syncs.idle();
       // They would go on writing into the file that was set aside.
       await endHeavyReads();

@@ -20,6 +20,11 @@ const LIFETIME_MS = 30_000;
 /** One row of these holds a whole report; its rows are what counts. */
 const SNAPSHOT_TABLES = ['meta_ads_level_snapshots', 'tiktok_ads_level_snapshots'];
 
+/** Their index has it, in the same words. */
+export const SNAPSHOT_ROWS = `CASE
+  WHEN json_valid(payload_json) AND json_type(payload_json, '$.rows') = 'array'
+  THEN json_array_length(payload_json, '$.rows') END`;
+
 let cached: { stats: ConnectorStorageStats; state: string; expiresAt: number } | null = null;
 
 export function getConnectorStorageStats(): ConnectorStorageStats {
@@ -105,10 +110,7 @@ export function readLocalDataRowCount(db: DatabaseSync, tableName: string): numb
   const isSnapshot = SNAPSHOT_TABLES.includes(tableName);
   const written = isSnapshot ? null : countWrittenRows(db, tableName);
   if (written !== null) return written;
-  const count = isSnapshot
-    ? `sum(CASE WHEN json_valid(payload_json) AND json_type(payload_json, '$.rows') = 'array'
-         THEN json_array_length(payload_json, '$.rows') END)`
-    : 'count(*)';
+  const count = isSnapshot ? `sum(${SNAPSHOT_ROWS})` : 'count(*)';
   const counted = db
     .prepare(`SELECT ${count} AS "rows" FROM "${tableName.replaceAll('"', '""')}"`)
     .get();

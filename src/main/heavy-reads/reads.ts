@@ -6,8 +6,7 @@
 export const HEAVY_READS = {
   damagedStoreFiles: async () =>
     (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
-  googlePlayTables: async () =>
-    (await import('#main/datasets/google-play/tables.ts')).renewGooglePlayTables,
+  renewedTables: async () => (await import('#main/datasets/renewed-tables.ts')).renewTables,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   syncedAds: async () => (await import('#main/datasets/paid-social/snapshots.ts')).readSnapshotPage,

@@ -3,7 +3,7 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { storedDay } from '#common/datasets.ts';
 import { makeTables } from '#main/databases/columns.ts';
-import { getDb, stateOfStoreFile } from '#main/databases/connector-store.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 /** An app's days lie side by side, as in the App Store's tables. */
 const TABLES = `
@@ -135,10 +135,5 @@ CREATE INDEX IF NOT EXISTS google_play_reviews_by_day
   ON google_play_reviews (${storedDay(['review_last_modified_at'])});`;
 
 export const googlePlayDb = () => getDb('google_play', createTables);
-
-/** An earlier version's file lacks what makes reading fast until somebody opens it to write. */
-export function renewGooglePlayTables(): void {
-  if (stateOfStoreFile('google_play')) googlePlayDb();
-}
 
 const createTables = (db: DatabaseSync) => makeTables(db, TABLES);

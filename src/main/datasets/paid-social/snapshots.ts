@@ -9,6 +9,7 @@ import { type AdsPage, adsPage } from '#common/ads-order.ts';
 import type { AdsIntelligencePayload } from '#common/ads-payloads.ts';
 import { makeTables } from '#main/databases/columns.ts';
 import { getDb, openStoreReadOnly } from '#main/databases/connector-store.ts';
+import { SNAPSHOT_ROWS } from '#main/databases/storage-statistics.ts';
 
 type SnapshotTable = 'meta_ads_level_snapshots' | 'tiktok_ads_level_snapshots';
 
@@ -18,7 +19,11 @@ CREATE TABLE IF NOT EXISTS ${name} (
   sync_days INTEGER NOT NULL,
   synced_at TEXT NOT NULL,
   payload_json TEXT NOT NULL
-);`;
+);
+-- To count them, nobody need read thousands of ads.
+CREATE INDEX IF NOT EXISTS ${name}_rows ON ${name} (${SNAPSHOT_ROWS});`;
+
+export const paidSocialDb = () => getDb('paid_social', createTables);
 
 const createTables = (db: DatabaseSync) =>
   makeTables(db, tableOf('meta_ads_level_snapshots') + tableOf('tiktok_ads_level_snapshots'));
@@ -28,7 +33,7 @@ export function writeSnapshot(
   days: number,
   payload: AdsIntelligencePayload,
 ): void {
-  getDb('paid_social', createTables)
+  paidSocialDb()
     .prepare(`INSERT OR REPLACE INTO ${table} VALUES (?, ?, ?, ?)`)
     .run(payload.level, days, new Date().toISOString(), JSON.stringify(payload));
 }
