@@ -3,6 +3,7 @@
 import type { Commitment, CommitmentChanges, CommitmentStatus } from '#common/api/ledger.ts';
 import { unlessRefused } from '#common/database.ts';
 import { spanInWords } from '#common/day-span.ts';
+import { addDays } from '#common/days.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -50,7 +51,16 @@ const CHECK_IN_DAYS = 7;
 export async function writeDueCommitments(
   ownerEmail: string,
   appId: string,
-  { today, isFirstApp }: { today: string; isFirstApp: boolean },
+  {
+    today,
+    lastDay = addDays(today, -1),
+    isFirstApp,
+  }: {
+    today: string;
+    /** Of the briefing before: a week may end while the computer is off. */
+    lastDay?: string | undefined;
+    isFirstApp: boolean;
+  },
 ): Promise<string> {
   const open = await listOpenCommitmentsForContext(ownerEmail, appId);
   const inWords = (day: string) => spanInWords({ from: day, to: day });
@@ -58,8 +68,10 @@ export async function writeDueCommitments(
     const day = dueAt?.slice(0, 10);
     if (day) return day > today ? null : day === today ? 'due today' : `due since ${inWords(day)}`;
     const noted = createdAt.slice(0, 10);
-    const age = (Date.parse(today) - Date.parse(noted)) / DAY_MS;
-    return age > 0 && age % CHECK_IN_DAYS === 0 ? `on your list since ${inWords(noted)}` : null;
+    const weeksBy = (until: string) =>
+      Math.floor((Date.parse(until) - Date.parse(noted)) / DAY_MS / CHECK_IN_DAYS);
+    const isDue = weeksBy(today) > Math.max(weeksBy(lastDay), 0);
+    return isDue ? `on your list since ${inWords(noted)}` : null;
   };
   const due = open.flatMap((commitment) => {
     const { body, appId: own } = commitment;

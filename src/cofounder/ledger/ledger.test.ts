@@ -196,6 +196,11 @@ test('what the owner promised is followed up until it is resolved', async () => 
   expect(await writeDueCommitments(ownerEmail, '1', inAWeek)).toMatch(
     /• Answer reviews \(on your list since /,
   );
+  // The computer was off on that day.
+  const later = { today: isoDaysAgo(-9), isFirstApp: true };
+  const onList = async (lastDay: string) =>
+    (await writeDueCommitments(ownerEmail, '1', { ...later, lastDay })).includes('on your list');
+  expect([await onList(isoDaysAgo(-6)), await onList(isoDaysAgo(-8))]).toEqual([true, false]);
   expect(await remind(true)).toMatch(/\n• Pay the designer \(due since Apr 30\S*\)\n• Ship/);
   expect(await updateCommitment(test2.id, ownerEmail, { status: 'done' })).toMatchObject({
     resolvedAt: expect.any(String),

@@ -146,10 +146,20 @@ async function listWaitingActions(reportId: string): Promise<PendingAction[]> {
   return data.map(({ id, payload }) => ({ id, action: payload }));
 }
 
-async function remindOfPromises({ ownerEmail, appId, prefs }: ActorContext): Promise<string> {
+async function remindOfPromises(context: ActorContext): Promise<string> {
+  const { ownerEmail, appId, reportId, prefs } = context;
   const [first] = await loadBriefedApps(ownerEmail);
+  const { data: before } = await supabase
+    .from('cofounder_reports')
+    .select('created_at')
+    .match({ owner_email: ownerEmail, app_id: appId })
+    .neq('id', reportId)
+    .order('created_at', { ascending: false })
+    .limit(1)
+    .maybeSingle();
   return writeDueCommitments(ownerEmail, appId, {
     today: localDay(new Date(), prefs.timezone),
+    lastDay: before ? localDay(new Date(before.created_at), prefs.timezone) : undefined,
     isFirstApp: first === undefined || first === appId,
   });
 }
