@@ -113,6 +113,9 @@ function PostsTab({ onCompose, onSelectPost }: PostsProps & { onCompose: () => v
     status: status || undefined,
     search: search || undefined,
   });
+  // Posts leave a list by being sent, too, and its last page with them.
+  const last = Math.max(1, Math.ceil((posts.data?.meta.total ?? Infinity) / PAGE_SIZE));
+  if (!posts.isPlaceholderData && page > last) setFilter({ ...filter, page: last });
   const isFiltered = Boolean(status || search);
   const isLong = isFiltered || (posts.data?.meta.total ?? 0) > PAGE_SIZE;
   const searchPosts = useCallback(

@@ -17,9 +17,9 @@ type SocialMediaViewProps = {
   onNavigate: (target: SocialNavTarget) => void;
 };
 
-/** What the area has read: the families of its queries. */
-const isSocial = ({ queryKey: [family] }: Pick<Query, 'queryKey'>) =>
-  /^(social|pinterest)-/.test(String(family));
+/** What the area has read. */
+const isSocial = ({ queryKey: [, path] }: Pick<Query, 'queryKey'>) =>
+  String(path).includes('/social/');
 
 export function SocialMediaView({ nav, onNavigate }: SocialMediaViewProps) {
   const queryClient = useQueryClient();
