@@ -1,9 +1,12 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { SidebarBetaBadge } from '#renderer/data/beta-and-brands.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { INNER_PAGE, usePageFocus } from '#renderer/ui/layout/page-focus.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import { SidebarTooltip } from '#renderer/ui/layout/sidebar-tooltip.tsx';
+import { COFOUNDER_ANSWERS } from './data/everything.ts';
 import { CofounderLink, cofounderPath, useCofounderNav } from './navigation.tsx';
 import { SECTIONS, type SectionEntry } from './sections.tsx';
 
@@ -18,6 +21,8 @@ export function CofounderShell({ children }: { children: ReactNode }) {
     page.current?.scrollTo(0, 0);
   }, [shown]);
   usePageFocus(page, shown);
+  const queryClient = useQueryClient();
+  usePageHeaderExtension({ onRefresh: () => queryClient.invalidateQueries(COFOUNDER_ANSWERS) });
   return (
     <div className="flex h-full">
       <nav

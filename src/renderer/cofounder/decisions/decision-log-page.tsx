@@ -43,10 +43,6 @@ export function DecisionsPage() {
         <RangePills value={lookback} onChange={setLookback} />
       </>
     ),
-    onRefresh: async () => {
-      await log.refetch();
-    },
-    refreshing: log.isFetching,
   });
   return (
     <DashboardPageContent maxWidth="5xl" className="gap-6">

@@ -59,10 +59,6 @@ export function CofounderOverviewPage() {
   const toRun = { analysis, apps: live, openLink };
   usePageHeaderExtension({
     extraActions: preferences && <RunAnalysis {...toRun} />,
-    onRefresh: async () => {
-      await Promise.all([reports.refetch(), lastWords.refetch()]);
-    },
-    refreshing: reports.isFetching,
   });
   return (
     <DashboardPageContent maxWidth="5xl" className="content-start gap-6">
