@@ -1,14 +1,18 @@
 /** The studio's area: its pages under tabs, and a file that is edited in their place. */
 
+import { useQueryClient } from '@tanstack/react-query';
 import { type ComponentType, lazy, Suspense, useMemo } from 'react';
 import { BETA_FEATURES } from '#common/beta-features.ts';
 import { BetaGate, BetaLocked } from '#renderer/cofounder/private-beta-gate.tsx';
+import { reload } from '#renderer/data/api/hooks.ts';
 import type { SocialNavTarget } from '#renderer/social/navigation/paths.ts';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import { UgcTab } from './creators/creators-tab.tsx';
+import { studioKeys, ugcKeys } from './data/keys.ts';
 import { UgcModeFrame } from './mode-frame.tsx';
 import { UgcHostProvider, UgcNavProvider, type UgcNavTarget, useUgcNav } from './navigation.tsx';
 import { StudioGallery } from './studio-gallery/gallery.tsx';
@@ -26,6 +30,10 @@ type UgcViewProps = {
 
 export function UgcView({ nav, onNavigate, onOpenSocialMedia, onOpenUgcSettings }: UgcViewProps) {
   const host = useMemo(() => ({ openUgcSettings: onOpenUgcSettings }), [onOpenUgcSettings]);
+  const queryClient = useQueryClient();
+  usePageHeaderExtension({
+    onRefresh: () => reload(queryClient, ugcKeys.all, studioKeys.files),
+  });
   return (
     <div className="flex h-full flex-col">
       <UgcHostProvider value={host}>
