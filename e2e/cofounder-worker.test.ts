@@ -53,6 +53,21 @@ test('the co-founder gets the figures of each sync, and ends with the applicatio
   await expect.poll(importedRows).toBeGreaterThan(0);
 
   expect(await timezone(instance, 'Asia/Tokyo')).toBe('Asia/Tokyo');
+  const value = 'Änne said “yes” 🎉'.repeat(100);
+  const facts = Array.from({ length: 200 }, (_, index) => ({ key: `Fact ${index}`, value }));
+  const transfer = (method: string, way: string, body?: object) =>
+    call('callAuthenticatedApi', {
+      method,
+      path: `/cofounder/memory/${way}`,
+      body,
+      accessToken,
+      apiBase: 'api',
+    });
+  await transfer('POST', 'import', { facts, mode: 'active' });
+  const exported = await transfer('GET', 'export');
+  const { content } = (exported.data as { data: { content: string } }).data;
+  expect(content.split(value)).toHaveLength(201);
+
   const workers = workersOf(instance, 'orvanta-cofounder');
   expect(workers).toHaveLength(1);
   expect(await instance.stop()).toBe(0);

@@ -156,13 +156,17 @@ function watchRequests(page: Page) {
   page.on('websocket', (socket) => {
     const waiting = new Map<number, Asked>();
     socket.on('framesent', ({ payload }) => {
-      const message = JSON.parse(String(payload)) as FromPage;
+      if (typeof payload !== 'string') return;
+      const message = JSON.parse(payload) as FromPage;
       if (message.kind === 'request') waiting.set(message.id, begin(nameOf(message), message));
     });
     socket.on('framereceived', ({ payload }) => {
-      const message = JSON.parse(String(payload)) as ToPage;
+      const message: ToPage | { kind: 'piece'; id: number } =
+        typeof payload === 'string'
+          ? JSON.parse(payload)
+          : { kind: 'piece', id: payload.readUInt32LE() };
       const one = message.kind === 'push' ? begin(message.channel) : waiting.get(message.id);
-      if (one) end(one, Buffer.byteLength(payload));
+      if (one) end(one, one.bytes + Buffer.byteLength(payload));
     });
     socket.on('close', () => {
       for (const one of waiting.values()) open.delete(one);

@@ -11,15 +11,21 @@ export function connectPage(settings: PageSettings): void {
   const RETRY_MS = 250;
   /** A notice lies over the page's own header. */
   const NOTICE_MS = 10_000;
+  const LARGE_CHARS = 200_000;
+  const PIECE_BYTES = 64 * 1024;
 
   const address = new URL(`/bridge${location.pathname}`, location.href);
   address.protocol = address.protocol.replace('http', 'ws');
   address.searchParams.set('page', crypto.randomUUID());
 
-  type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void };
+  type Waiting = {
+    resolve: (result: unknown) => void;
+    reject: (error: Error) => void;
+    pieces: ArrayBuffer[];
+  };
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
-  const unsent: string[] = [];
+  const unsent: (string | Blob)[] = [];
   let socket: WebSocket | null = null;
   let lastId = 0;
   let lostAt: number | null = null;
@@ -27,15 +33,19 @@ export function connectPage(settings: PageSettings): void {
 
   function connect(): void {
     const attempt = new WebSocket(address);
+    attempt.binaryType = 'arraybuffer';
     attempt.onopen = () => {
       socket = attempt;
-      for (const text of unsent.splice(0)) attempt.send(text);
+      for (const data of unsent.splice(0)) attempt.send(data);
       if (lostAt !== null) transmit({ kind: 'resume', waiting: [...waiting.keys()] });
       lostAt = null;
       isGone = false;
       showNotice(null);
     };
-    attempt.onmessage = (event) => receive(JSON.parse(event.data) as ToPage);
+    attempt.onmessage = ({ data }) => {
+      if (typeof data === 'string') receive(JSON.parse(data) as ToPage);
+      else waiting.get(new DataView(data).getUint32(0, true))?.pieces.push(data.slice(4));
+    };
     attempt.onclose = ({ code }) => {
       socket = null;
       lostAt ??= Date.now();
@@ -54,9 +64,12 @@ export function connectPage(settings: PageSettings): void {
   }
 
   function transmit(message: FromPage): void {
-    const text = JSON.stringify(message);
-    if (socket?.readyState === WebSocket.OPEN) socket.send(text);
-    else unsent.push(text);
+    send(JSON.stringify(message));
+  }
+
+  function send(data: string | Blob): void {
+    if (socket?.readyState === WebSocket.OPEN) socket.send(data);
+    else unsent.push(data);
   }
 
   function receive(message: ToPage): void {
@@ -66,8 +79,37 @@ export function connectPage(settings: PageSettings): void {
     }
     const request = waiting.get(message.id);
     waiting.delete(message.id);
-    if (message.kind === 'reply') request?.resolve(message.result);
-    else request?.reject(Object.assign(new Error(message.message), { code: message.code }));
+    if (message.kind === 'failure') {
+      request?.reject(Object.assign(new Error(message.message), { code: message.code }));
+    } else {
+      request?.resolve(wholeResult(message, request.pieces));
+    }
+  }
+
+  async function wholeResult(
+    { result, pieces: count = 0 }: Extract<ToPage, { kind: 'reply' }>,
+    pieces: ArrayBuffer[],
+  ): Promise<unknown> {
+    if (pieces.length !== count) {
+      const interrupted = new Error('The connection was interrupted. Please try again.');
+      throw Object.assign(interrupted, { code: 'INTERRUPTED' });
+    }
+    if (count === 0) return result;
+    return { ...Object(result), data: await new Response(new Blob(pieces)).json() };
+  }
+
+  /** A large body goes ahead. */
+  function sendLargeBody(id: number, args: unknown[]): { args: unknown[]; pieces?: number } {
+    const [first, ...others] = args;
+    const text = JSON.stringify(Object(first).body) ?? '';
+    if (text.length < LARGE_CHARS) return { args };
+    const body = new Blob([text]);
+    let pieces = 0;
+    for (let from = 0; from < body.size; from += PIECE_BYTES) {
+      send(new Blob([new Uint32Array([id]), body.slice(from, from + PIECE_BYTES)]));
+      pieces += 1;
+    }
+    return { args: [{ ...Object(first), body: undefined }, ...others], pieces };
   }
 
   function request(channel: string, args: unknown[]): Promise<unknown> {
@@ -78,9 +120,10 @@ export function connectPage(settings: PageSettings): void {
     return new Promise((resolve, reject) => {
       lastId += 1;
       const id = lastId;
-      waiting.set(id, { resolve, reject });
-      if (!signal) return transmit({ kind: 'request', id, channel, args });
-      transmit({ kind: 'request', id, channel, args: args.slice(0, -1), hasSignal: true });
+      waiting.set(id, { resolve, reject, pieces: [] });
+      const given = sendLargeBody(id, signal ? args.slice(0, -1) : args);
+      if (!signal) return transmit({ kind: 'request', id, channel, ...given });
+      transmit({ kind: 'request', id, channel, ...given, hasSignal: true });
       signal.addEventListener('abort', () => {
         if (!waiting.delete(id)) return;
         transmit({ kind: 'cancel', id });

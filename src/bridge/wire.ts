@@ -1,4 +1,7 @@
-/** What goes over the socket between a page and the main process, as JSON. */
+/**
+ * What goes over the socket between a page and the main process, as JSON. Large parts of a message go ahead of it,
+ * in binary pieces: the message's id in four bytes, the lowest first, and some of the part's JSON.
+ */
 
 /** What a page learns before its own scripts run: its methods, and the channel behind each. */
 export type PageSettings = {
@@ -17,6 +20,8 @@ export type FromPage =
       args: unknown[];
       /** The page gave an `AbortSignal` as the last argument: the handler gets one there, too. */
       hasSignal?: boolean;
+      /** In how many the first argument's `body` came. */
+      pieces?: number;
     }
   | { kind: 'cancel'; id: number }
   | { kind: 'message'; channel: string; args: unknown[] }
@@ -24,7 +29,8 @@ export type FromPage =
   | { kind: 'resume'; waiting: number[] };
 
 export type ToPage =
-  | { kind: 'reply'; id: number; result: unknown }
+  /** `pieces`: in how many the result's `data` came. */
+  | { kind: 'reply'; id: number; result: unknown; pieces?: number }
   | { kind: 'failure'; id: number; message: string; code: string | null }
   | { kind: 'push'; channel: string; payload: unknown };
 

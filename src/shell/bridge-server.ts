@@ -7,6 +7,7 @@ import type { WSEvents } from 'hono/ws';
 import type { FromPage, PageSettings, ToPage } from '#bridge/wire.ts';
 import { DISK_FULL, tellsOfFullDisk } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
+import { handOn, unreadIn, withUnread } from '#node/unread-json.ts';
 
 const log = createLogger('bridge');
 
@@ -39,13 +40,18 @@ export type BridgeServer = {
   connect: (window: string, pageId: string) => WSEvents;
 };
 
+type Deliver = (data: string | Uint8Array<ArrayBuffer>) => void;
+
 type ConnectedPage = Page & {
   send: (message: ToPage) => void;
-  attach: (deliver: (text: string) => void) => void;
+  sendPiece: (id: number, piece: Buffer) => void;
+  attach: (deliver: Deliver) => void;
   detach: () => void;
   leave: () => void;
   /** By the requests' ids. */
   inProgress: Map<number, AbortController>;
+  /** Of bodies whose requests are still to come. */
+  pieces: Map<number, Buffer[]>;
 };
 
 export function createBridgeServer(): BridgeServer {
@@ -56,15 +62,20 @@ export function createBridgeServer(): BridgeServer {
   let active: ConnectedPage | null = null;
 
   async function answer(page: ConnectedPage, request: Extract<FromPage, { kind: 'request' }>) {
-    const { id, channel, args, hasSignal = false } = request;
+    const { id, channel, hasSignal = false } = request;
     const controller = new AbortController();
     page.inProgress.set(id, controller);
     try {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      const args = argumentsOf(page, request);
       const given = hasSignal ? [...args, controller.signal] : args;
       const result = (await handler(page, given)) ?? null;
-      page.send({ kind: 'reply', id, result });
+      const unread = unreadIn(result);
+      if (!unread) return page.send({ kind: 'reply', id, result });
+      const { rest, pieces } = unread;
+      await handOn(pieces, (piece) => page.sendPiece(id, piece));
+      page.send({ kind: 'reply', id, result: rest, pieces: pieces.length });
     } catch (error) {
       log.debug(`${channel} failed`, error);
       page.send({ kind: 'failure', id, ...failureOf(error) });
@@ -87,8 +98,8 @@ export function createBridgeServer(): BridgeServer {
     } else if (message.kind === 'resume') {
       for (const id of message.waiting) {
         if (page.inProgress.has(id)) continue;
-        const sentence = 'The connection was interrupted. Please try again.';
-        page.send({ kind: 'failure', id, message: sentence, code: 'INTERRUPTED' });
+        page.pieces.delete(id);
+        page.send({ kind: 'failure', id, ...failureOf(interrupted()) });
       }
     } else {
       try {
@@ -128,8 +139,11 @@ export function createBridgeServer(): BridgeServer {
         });
       pages.set(pageId, page);
       return {
-        onOpen: (_, socket) => page.attach((text) => socket.send(text)),
-        onMessage: (event) => receive(page, String(event.data)),
+        onOpen: (_, socket) => page.attach((data) => socket.send(data)),
+        onMessage: ({ data }) => {
+          if (data instanceof ArrayBuffer) receivePiece(page, Buffer.from(data));
+          else receive(page, String(data));
+        },
         onClose: (event) => (LEFT_CODES.has(event.code) ? page.leave() : page.detach()),
       };
     },
@@ -139,16 +153,16 @@ export function createBridgeServer(): BridgeServer {
 function createPage(window: string, onLeft: () => void): ConnectedPage {
   const goneListeners: (() => void)[] = [];
   const inProgress = new Map<number, AbortController>();
-  const unsent: string[] = [];
-  let deliver: ((text: string) => void) | null = null;
+  const unsent: Parameters<Deliver>[0][] = [];
+  let deliver: Deliver | null = null;
   let leaving: NodeJS.Timeout | undefined;
   let hasLeft = false;
 
-  const send = (message: ToPage) => {
-    const text = JSON.stringify(message);
-    if (deliver) deliver(text);
-    else if (!hasLeft) unsent.push(text);
+  const sendData: Deliver = (data) => {
+    if (deliver) deliver(data);
+    else if (!hasLeft) unsent.push(data);
   };
+  const send = (message: ToPage) => sendData(JSON.stringify(message));
   const leave = () => {
     clearTimeout(leaving);
     deliver = null;
@@ -162,7 +176,13 @@ function createPage(window: string, onLeft: () => void): ConnectedPage {
   return {
     window,
     inProgress,
+    pieces: new Map(),
     send,
+    sendPiece: (id, piece) => {
+      const start = Buffer.alloc(4);
+      start.writeUInt32LE(id);
+      sendData(Buffer.concat([start, piece]));
+    },
     leave,
     push: (channel, payload) => send({ kind: 'push', channel, payload }),
     onGone: (listener) => {
@@ -171,7 +191,7 @@ function createPage(window: string, onLeft: () => void): ConnectedPage {
     attach: (to) => {
       clearTimeout(leaving);
       deliver = to;
-      for (const text of unsent.splice(0)) to(text);
+      for (const data of unsent.splice(0)) to(data);
     },
     detach: () => {
       deliver = null;
@@ -180,6 +200,28 @@ function createPage(window: string, onLeft: () => void): ConnectedPage {
     },
   };
 }
+
+function receivePiece({ pieces }: ConnectedPage, data: Buffer): void {
+  const id = data.readUInt32LE();
+  const before = pieces.get(id) ?? [];
+  before.push(data.subarray(4));
+  pieces.set(id, before);
+}
+
+function argumentsOf(page: ConnectedPage, request: Extract<FromPage, { kind: 'request' }>) {
+  const { id, args, pieces: count } = request;
+  if (!count) return args;
+  const pieces = page.pieces.get(id) ?? [];
+  page.pieces.delete(id);
+  if (pieces.length !== count) throw interrupted();
+  const [first, ...others] = args;
+  return [withUnread(Object(first), 'body', pieces), ...others];
+}
+
+const interrupted = () =>
+  Object.assign(new Error('The connection was interrupted. Please try again.'), {
+    code: 'INTERRUPTED',
+  });
 
 function failureOf(error: unknown): { message: string; code: string | null } {
   if (!(error instanceof Error)) return { message: String(error), code: null };
