@@ -43,7 +43,10 @@ export function WhyPage() {
   const [appId, setAppId] = useChosenApp(apps);
   const [metric, setMetric] = useState('asc.revenue');
   const [days, setDays] = useState(FIRST_RANGE);
-  const [question, setQuestion] = useUnsaved('why question', '');
+  const [typed, setTyped] = useUnsaved('why question', '');
+  // Stays in sight, but doesn't wait for whoever comes back, nor go along with the next figure.
+  const [answered, setAnswered] = useState('');
+  const question = typed || answered;
   const [openReportId, setOpenReportId] = useState<string | null>(null);
   const app = apps.find((one) => String(one.app_id) === appId);
   // Google Play tells of no churn.
@@ -52,8 +55,10 @@ export function WhyPage() {
   const reports = useRcaReports(appId);
   const analysis = useWhyAnalysis(
     (id) => id && setOpenReportId(id),
-    // Kept, it would go along with the next figure that somebody asks about.
-    (answered) => setQuestion((now) => (now === answered.question ? '' : now)),
+    (asked) => {
+      setTyped((now) => (now === asked.question ? '' : now));
+      setAnswered(asked.question);
+    },
   );
   return (
     <DashboardPageContent maxWidth="5xl" className="gap-6">
@@ -75,7 +80,10 @@ export function WhyPage() {
             size="sm"
             options={metrics}
             value={metricPath}
-            onChange={setMetric}
+            onChange={(next) => {
+              setMetric(next);
+              setAnswered('');
+            }}
           />
           <RangePills value={days} onChange={setDays} longest={LONGEST_DAYS} />
         </div>
@@ -83,7 +91,10 @@ export function WhyPage() {
           <Input
             aria-label="Question"
             value={question}
-            onChange={(event) => setQuestion(event.target.value)}
+            onChange={(event) => {
+              setTyped(event.target.value);
+              setAnswered('');
+            }}
             placeholder="Optional: sharpen the question (e.g. 'why did US revenue drop after v2.4?')"
             className="h-7 min-w-0 flex-1 text-label"
           />
