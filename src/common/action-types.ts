@@ -275,6 +275,8 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     providers: ['apple_search_ads'],
     title: ({ proposedBid, currency, keywordText }) =>
       words`Apple Ads bid → ${proposedBid} ${currency}: "${keywordText}"`,
+    // Several campaigns bid on the same words.
+    target: ({ keywordId }) => keywordId,
     identity: ({ keywordId, proposedBid }) => [keywordId, proposedBid],
     text: ({ currentBid, proposedBid, currency }) => ({
       before: currentBid ? amountText(Number(currentBid), currency) : null,
@@ -289,6 +291,8 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     providers: ['apple_search_ads'],
     title: ({ keywords, campaignName }) =>
       keywords ? words`Add ${counted(keywords.length, 'negative keyword')}: ${campaignName}` : null,
+    // A campaign takes any number of them.
+    target: ({ campaignId, keywords }) => JSON.stringify([campaignId, keywords]),
     identity: ({ campaignId, keywords }) => [campaignId, keywords],
     text: ({ keywords }) => ({
       after: keywords?.map(({ text, matchType }) => `${text} (${matchType})`).join('\n'),
@@ -439,9 +443,16 @@ export function actionSubject(action: SomeAction): string {
   return further ? `${subject} (${further})` : subject;
 }
 
-/** Of two actions of one type with the same claim only one can wait. */
+/** Of two actions of one type with the same claim a briefing proposes only one. */
 export const actionClaim = (action: SomeAction): string =>
   recordOf(action)?.target?.(action as never) ?? actionSubject(action);
+
+const setsBudget = (action: SomeAction): boolean =>
+  'operation' in action && action.operation === 'set_budget';
+
+/** Whether the newer of two actions of one type takes the other's place: a budget doesn't undo a pause. */
+export const isSameChange = (one: SomeAction, other: SomeAction): boolean =>
+  actionClaim(one) === actionClaim(other) && setsBudget(one) === setsBudget(other);
 
 export const actionIdentity = (action: SomeAction): unknown[] =>
   recordOf(action)?.identity(action as never) ?? [];

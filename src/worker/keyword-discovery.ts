@@ -9,7 +9,7 @@ import { orvantaApiFetch } from '#server/web-api.ts';
 export const askForDiscovery =
   (platform: StorePlatform) =>
   async (payload: JobPayload): Promise<void> => {
-    const { appId, ownerEmail, country, themeHint, triggerReason } = payload;
+    const { appId, ownerEmail, country, themeHint, triggerReason, mode } = payload;
     const asked = {
       appId: String(appId),
       country: trimmedText(country) ?? 'us',
@@ -17,6 +17,7 @@ export const askForDiscovery =
       discover: 1,
       theme: trimmedText(themeHint) ?? '',
       reason: trimmedText(triggerReason) ?? '',
+      mode: mode === 'lite' ? 'lite' : 'full',
     } as const;
     const reply = await orvantaApiFetch(
       storeAppRoutes.getKeywords,

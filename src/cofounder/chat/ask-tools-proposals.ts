@@ -28,6 +28,7 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
 import { withBudgets } from '../actions/ad-budgets.ts';
+import { appOfChange } from '../actions/changed-app.ts';
 import { withLiveText } from '../actions/live-texts.ts';
 import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
 import { isStoreIntegration } from '../actions/store-integrations.ts';
@@ -68,11 +69,12 @@ export function buildProposalTools({
         'Queues one concrete change of an app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
       inputSchema: z.object({ appId: anyAppInput, action: ChatProposalSchema }),
       execute: async ({ appId: named = currentAppId, action }) => {
-        const appId =
+        const meant =
           named === currentAppId
             ? named
             : findOwnerApp(await loadOwnerApps(ownerEmail), named)?.app_id;
-        if (!appId) return refusal(`The owner has no app ${named}. Nothing was queued.`);
+        if (!meant) return refusal(`The owner has no app ${named}. Nothing was queued.`);
+        const appId = await appOfChange(ownerEmail, action, meant);
         const answer = await queueChatProposal({ ownerEmail, appId, action });
         if (!answer.ok) return answer;
         const asked = missingConnection(ownerEmail, action);

@@ -10,6 +10,7 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { recordDone } from '../actions/action-review.ts';
 import { withBudgets } from '../actions/ad-budgets.ts';
+import { appOfChange } from '../actions/changed-app.ts';
 import { withLiveText } from '../actions/live-texts.ts';
 import { withTrueNames } from '../actions/true-names.ts';
 
@@ -91,20 +92,20 @@ export function recordingChanges(tools: ToolSet, { ownerEmail, appId: current }:
     if (!execute || !actionsOf) return [name, tool];
     const executeAndRecord: typeof execute = async (input, options) => {
       const given = fieldsOf(input);
-      const appId = trimmedText(given.appId) ?? current;
+      const named = trimmedText(given.appId) ?? current;
       const changes = await Promise.all(
         actionsOf(given).map((action) =>
-          optional('what is changed', null, foundOut({ ownerEmail, appId }, action)),
+          optional('what is changed', null, foundOut({ ownerEmail, appId: named }, action)),
         ),
       );
       const output = await execute(input, options);
       const { ok, detail } = fieldsOf(output);
-      for (const action of ok === true ? changes : []) {
+      for (const change of ok === true ? changes : []) {
         const done = {
           externalId: idIn(fieldsOf(output)),
           detail: trimmedText(detail) ?? undefined,
         };
-        const record = action && recordDone({ ownerEmail, appId, action }, done);
+        const record = change && recordDone({ ownerEmail, ...change }, done);
         if (record) await optional('the record of a change', null, record);
       }
       return output;
@@ -115,9 +116,10 @@ export function recordingChanges(tools: ToolSet, { ownerEmail, appId: current }:
 }
 
 async function foundOut(
-  { ownerEmail, appId }: Context,
+  { ownerEmail, appId: named }: Context,
   given: LooseRecord,
-): Promise<ExternalAction> {
+): Promise<{ appId: string; action: ExternalAction }> {
+  const appId = await appOfChange(ownerEmail, given, named);
   const { keywordId } = given;
   const adGroupId = keywordId ? await adGroupOf(ownerEmail, String(keywordId)) : null;
   const action = ExternalActionSchema.parse({
@@ -125,8 +127,9 @@ async function foundOut(
     rationale: RATIONALE,
     ...(adGroupId && { adGroupId }),
   });
-  const named = await withTrueNames(ownerEmail, action);
-  return withLiveText(ownerEmail, appId, await withBudgets(ownerEmail, named));
+  const titled = await withTrueNames(ownerEmail, action);
+  const budgeted = await withBudgets(ownerEmail, titled);
+  return { appId, action: await withLiveText(ownerEmail, appId, budgeted) };
 }
 
 async function adGroupOf(ownerEmail: string, keywordId: string): Promise<string | null> {

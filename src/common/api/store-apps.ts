@@ -170,6 +170,7 @@ export const storeAppRoutes = {
       device?: string;
       theme?: string;
       reason?: string;
+      mode?: 'full' | 'lite';
     },
     AppKeywords
   >()('GET', '/orvanta/apps/:appId/keywords'),

@@ -32,7 +32,8 @@ export const appKeywords: Handler<typeof storeAppRoutes.getKeywords> = async (c,
   if (asked.discover === '1') {
     const triggerReason = asked.reason as DiscoveryReason | undefined;
     const themeHint = trimmedText(asked.theme);
-    startDiscovery(store, { appId, triggerReason, ...(themeHint && { themeHint }) });
+    const mode = asked.mode === 'lite' ? 'lite' : 'full';
+    startDiscovery(store, { appId, triggerReason, mode, ...(themeHint && { themeHint }) });
   }
   return ok(c, { keywords: await knownKeywords(appId, store), ...discoveryOf(appId, store) });
 };

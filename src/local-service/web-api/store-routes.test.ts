@@ -1,13 +1,19 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import type { HttpBindings } from '@hono/node-server';
+import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { discoverAppKeywords } from '#integrations/keywords/keyword-discovery.ts';
 import { takeTurn } from '#integrations/store-data/request-turns.ts';
 import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { setOrvantaApiTransport } from '#server/web-api.ts';
 import { searchListings } from '../../../demo/app-store-listings.ts';
 import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
+import { startService } from '../../../demo/service.ts';
+import { askForDiscovery } from '../../worker/keyword-discovery.ts';
 import { measureFollowedKeywords } from '../daily-ranks.ts';
 import { resumeDiscoveries } from './keyword-searches.ts';
 import { signedInBy, webApi } from './web-api.ts';
@@ -136,6 +142,21 @@ test('a search for keywords that a quit has cut off is taken up at the next star
     const { data: found } = await client.from('keyword_discovery_jobs').select('status').single();
     expect(found.status).toBe('failed');
   });
+});
+
+test('an audit has only a few terms searched', async () => {
+  const search = vi.spyOn(discoverAppKeywords, 'run').mockResolvedValue();
+  const service = await startService(
+    new Hono<{ Bindings: HttpBindings }>().route('/', api),
+    () => ({}),
+  );
+  const headers = () => ({ Authorization: 'Bearer maya' });
+  setOrvantaApiTransport({ baseUrl: service.address, headers, isLocal: true });
+  await askForDiscovery('apple')({ appId, mode: 'lite' });
+  expect(search.mock.lastCall?.[0]).toMatchObject({ appId, mode: 'lite' });
+  setOrvantaApiTransport(null);
+  search.mockRestore();
+  await service.close();
 });
 
 test('a look at the own listing notes each release and each change once', async () => {

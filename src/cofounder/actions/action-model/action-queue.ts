@@ -1,7 +1,7 @@
 /** The proposals that wait in `cofounder_actions`, and new ones that repeat them. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { actionClaim, getActionTitle, isReplacement } from '#common/action-types.ts';
+import { actionClaim, getActionTitle, isSameChange } from '#common/action-types.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type PendingActionSummary = {
@@ -72,11 +72,9 @@ export async function supersedeOthers(
     .match({ owner_email: ownerEmail, app_id: appId, action_type: action.type, status })
     .neq('id', ownId)
     .overrideTypes<{ payload: ExternalAction }>();
-  const claim = actionClaim(action);
   const others = data.filter(
     ({ payload, last_error }) =>
-      actionClaim(payload) === claim &&
-      (status === 'proposed' || (last_error !== null && isReplacement(payload))),
+      isSameChange(payload, action) && (status === 'proposed' || last_error !== null),
   );
   if (others.length === 0) return;
   await supabase
