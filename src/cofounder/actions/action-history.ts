@@ -77,13 +77,13 @@ export async function buildScorecard({
     .gte('created_at', since)
     .like('external_id', '%draft:%');
   const kept = new Set(drafts.map(({ id }) => id));
-  const isDecided = ({ action_id }: Decision) => !kept.has(action_id);
+  const isDecided = ({ action_id }: Pick<Decision, 'action_id'>) => !kept.has(action_id);
   const [all, approvedPending, rejected, { data: newest }, carriedOut] = await Promise.all([
     count(),
     count('approved'),
     count('rejected'),
     newestFirst().limit(SHOWN_DECISIONS + kept.size),
-    allRows((from, to) => newestFirst().eq('status', 'applied').range(from, to)),
+    readOutcomes(ownerEmail, appIds, since),
   ]);
   const applied = carriedOut
     .filter(isDecided)
@@ -121,6 +121,38 @@ export async function buildScorecard({
         ...classifyOutcome(row),
       })),
   };
+}
+
+/** Of all that was applied. For thousands, the decision log would look up each one's outcome by itself. */
+async function readOutcomes(ownerEmail: string, appIds: readonly string[] | null, since: string) {
+  const [actions, episodes] = await Promise.all([
+    allRows((from, to) => {
+      const rows = supabase
+        .from('cofounder_actions')
+        .select('id, action_type, status')
+        .match({ owner_email: ownerEmail, status: 'applied' })
+        .gte('created_at', since);
+      return (appIds ? rows.in('app_id', appIds) : rows).order('id').range(from, to);
+    }),
+    allRows((from, to) =>
+      supabase
+        .from('cofounder_memory_episodes')
+        .select('action_id, observed_outcome, metric_before, metric_after')
+        .eq('owner_email', ownerEmail)
+        .not('action_id', 'is', null)
+        .gte('created_at', since)
+        .order('created_at')
+        .order('id')
+        .range(from, to),
+    ),
+  ]);
+  const latest = new Map(episodes.map((episode) => [episode.action_id, episode]));
+  const none = { observed_outcome: null, metric_before: null, metric_after: null };
+  return actions.map(({ id, ...action }) => ({
+    ...action,
+    ...(latest.get(id) ?? none),
+    action_id: id,
+  }));
 }
 
 function countsOf(
