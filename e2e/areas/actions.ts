@@ -136,7 +136,7 @@ test('without a version to come a text is kept, and its owner reads how it gets 
   await main().getByText('English (U.S.)').first().click();
   await button('Send to App Store Connect…').click();
   await button('Send').click();
-  await page.getByText('go live with version 2.1.1').waitFor();
+  await page.getByText('They go live with version 2.1.1').waitFor();
   const texts = running.outside.appStoreConnect.resources.all('appStoreVersionLocalizations');
   expect(texts.map(({ attributes }) => attributes.whatsNew)).toContain('A quieter alarm');
   await button('Close', page).click();

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { type ToolSet, tool } from 'ai';
 import { beforeEach, expect, test } from 'vitest';
 import { z } from 'zod';
@@ -8,11 +9,15 @@ const { db, client, clear } = await testDatabase('hosted');
 const context = { ownerEmail: 'maya@example.com', appId: '101' };
 beforeEach(clear);
 
+/** Rows are told apart by when they were made, to the millisecond. */
+const nextMoment = () => wait(2);
+
 /** What the lists of changes know once the tool has answered so. */
 async function recorded(name: string, input: object, output: object) {
   const answering = tool({ inputSchema: z.object({}), execute: async () => output });
   const tools: ToolSet = recordingChanges({ [name]: answering }, context);
   const options = { toolCallId: '1', messages: [], context: undefined };
+  await nextMoment();
   expect(await tools[name]?.execute?.(input, options)).toEqual(output);
   const { data } = await client.from('cofounder_actions').select().order('created_at');
   return data;
@@ -57,6 +62,7 @@ test('a change replaces only a proposal about the same', async () => {
     { ...negative, keywords: [{ text: 'free', matchType: 'EXACT' }] },
   ];
   for (const [place, payload] of waiting.entries()) {
+    await nextMoment();
     await client.from('cofounder_actions').insert({
       ...{ owner_email: context.ownerEmail, app_id: context.appId, fingerprint: `${place}` },
       ...{ action_type: payload.type, payload },
@@ -106,6 +112,7 @@ test('an earlier budget that failed is not offered again, and a pause that faile
   const failed = { status: 'approved', last_error: 'Refused.', action_type: change.type } as const;
   const operations = [{ operation: 'set_budget', dailyBudgetAmount: '90' }, { operation: 'pause' }];
   for (const [place, operation] of operations.entries()) {
+    await nextMoment();
     await client.from('cofounder_actions').insert({
       ...{ owner_email: context.ownerEmail, app_id: context.appId, fingerprint: `${place}` },
       ...{ ...failed, payload: { ...change, ...operation } },
