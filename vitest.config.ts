@@ -5,13 +5,6 @@ import SlowestFirst from './scripts/test-order.ts';
 const maxWorkers = '75%';
 
 /**
- * One slow moment of a machine that is busy throughout, or a stray request at a port that another test has just
- * given back, doesn't fail a whole run. The report marks what needed a second try, and a single file run by hand
- * gets none.
- */
-const retry = process.env.npm_lifecycle_event === 'test' ? { count: 1, delay: 1000 } : 0;
-
-/**
  * Unit tests lie beside their modules; the end-to-end tests drive the whole application. They begin first,
  * and unit tests take the processors that become free.
  */
@@ -25,7 +18,6 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'demo/**/*.test.ts', 'scripts/**/*.test.ts'],
           isolate: false,
           maxWorkers,
-          retry,
           setupFiles: ['scripts/test-file.ts'],
           globalSetup: ['scripts/test-databases.ts'],
           testTimeout: 60_000,
@@ -42,7 +34,9 @@ export default defineConfig({
           testTimeout: 300_000,
           expect: { poll: { timeout: 90_000 } },
           hookTimeout: 300_000,
-          retry,
+          // Whole windows under load: one slow moment of the machine doesn't fail the run. The report marks
+          // what needed a second try, and a single file run by hand gets none.
+          retry: process.env.npm_lifecycle_event === 'test' ? 1 : 0,
           maxWorkers,
         },
       },
